@@ -1,0 +1,36 @@
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <string>
+#include <string_view>
+
+/// Captured output, swallowed errors, ending the process.
+///
+/// Everything the program prints goes through `std::cout` and `std::cerr`.
+namespace tarnvel {
+
+/// While it lives, `std::cout` and `std::cerr` of all threads write into one buffer, in order.
+/// One at a time; captures may nest.
+class Capture {
+ public:
+  Capture();
+  ~Capture();
+  Capture(const Capture&) = delete;
+  Capture& operator=(const Capture&) = delete;
+
+  std::string text() const;
+
+ private:
+  struct Buffers;
+  std::unique_ptr<Buffers> buffers_;
+};
+
+/// Prints `<what>: Type: message` on standard error: for failures that must not stop the main action.
+void swallowed(std::string_view what, const std::exception& error);
+
+/// Flushes both streams and ends the process at once, without running destructors that living threads
+/// could still need.
+[[noreturn]] void leave(int code);
+
+}  // namespace tarnvel

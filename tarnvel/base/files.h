@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+
+/// Whole files, private files, locks. Failures are `OsError`s unless a line says otherwise.
+namespace tarnvel {
+
+/// The bytes as they are. A folder or a special file is an `OsError`.
+std::string read_bytes(const fs::path& path);
+
+struct ReadOptions {
+  /// Bad UTF-8 becomes U+FFFD instead of a `DecodeError`.
+  bool lossy = false;
+  /// Leave CR LF and CR as they are instead of folding them to LF.
+  bool keep_cr = false;
+};
+std::string read_text(const fs::path& path, ReadOptions options = {});
+
+/// Replaces the file by `bytes` at once: whoever reads it, and whenever the process ends, finds the old
+/// content or the new one, whole. Keeps the file's mode and writes through links. Where no temporary
+/// file can be made beside it, it is written in place.
+void write_text(const fs::path& path, std::string_view bytes);
+/// Writes, folders included, only when the file is missing or its text differs (CR LF read as LF).
+/// True when it wrote.
+bool write_if_changed(const fs::path& path, std::string_view text);
+/// `FileExists` when anything has that name already.
+void create_new(const fs::path& path, std::string_view bytes);
+/// Adds `line` and an LF in one write.
+void append_line(const fs::path& path, std::string_view line);
+/// With all missing parents.
+void make_folders(const fs::path& folder);
+
+/// Names in the folder, sorted by bytes; empty when it cannot be listed.
+std::vector<std::string> list_names(const fs::path& folder);
+
+/// Makes the folder, readable by its owner only.
+void private_folder(const fs::path& folder);
+/// As `write_text`, but only the owner can read the file, from its first byte on.
+void write_private(const fs::path& path, std::string_view bytes);
+
+/// Deletes a file or a whole tree without following links; a refused step is tried again after giving
+/// the owner the right to do it. True when nothing is left at `path`. Never throws.
+bool remove_tree(const fs::path& path);
+
+/// A lock between processes, on a file of its own, held until destroyed (or until the process ends).
+class FileLock {
+ public:
+  /// `OsError` when it stays taken for `wait_seconds`.
+  FileLock(const fs::path& path, double wait_seconds);
+  ~FileLock();
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+ private:
+  std::intptr_t handle_;
+};
+
+}  // namespace tarnvel

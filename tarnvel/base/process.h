@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+
+/// Child processes, environment, opening things.
+///
+/// Arguments are passed as they are, never through a shell. Children get pipes or nothing, never our own
+/// standard input and output.
+namespace tarnvel {
+
+using Environment = std::map<std::string, std::string>;
+
+struct RunOptions {
+  fs::path cwd;                    // empty: ours
+  std::optional<Environment> env;  // nothing: ours
+  std::string input;               // what standard input holds
+  double timeout = -1;             // seconds; negative: none
+};
+
+struct RunResult {
+  enum class State { RAN, NOT_STARTED, TIMED_OUT };
+  State state = State::NOT_STARTED;
+  int code = -1;         // exit status; 128 + the signal's number when a signal ended it
+  std::string out, err;  // raw bytes, also what came before a time-out
+  std::string error;     // why it did not start
+
+  bool ran() const { return state == State::RAN; }
+  bool ok() const { return ran() && code == 0; }
+};
+
+/// Runs a program to its end. Both outputs are read and the input is written side by side, so full
+/// pipes never block it; at time-out its whole process group is killed. Never throws.
+RunResult run(const std::vector<std::string>& argv, const RunOptions& options = {});
+
+/// Starts a program that goes on without us. `OsError` when it cannot be started.
+void start_detached(const std::vector<std::string>& argv, const fs::path& cwd = {});
+
+/// A running child that is spoken to through pipes. One thread reads, another may write.
+class Child {
+ public:
+  /// `OsError` when it cannot be started. Standard error is joined to standard output on request.
+  Child(const std::vector<std::string>& argv, const RunOptions& options = {}, bool join_streams = false);
+  /// Ends the whole process group when it still runs.
+  ~Child();
+  Child(const Child&) = delete;
+  Child& operator=(const Child&) = delete;
+
+  std::int64_t pid() const;
+  /// `line` and an LF; false when the child no longer reads or did not take it within `seconds`.
+  bool write_line(std::string_view line, double seconds = 10);
+  void close_input();
+  /// The next line of standard output without its LF; nothing at the end.
+  std::optional<std::string> read_line();
+  /// Everything on standard error so far.
+  std::string error_output() const;
+  /// The exit status; nothing when it still runs after `seconds` (negative: wait without end).
+  std::optional<int> wait(double seconds = -1);
+  /// Asks the process group to end, then kills it.
+  void end_tree(double grace_seconds = 2);
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+/// The variable's value, read anew; unset is "".
+std::string env(const std::string& name);
+Environment environment();
+
+/// The program's full path as the system would find it; nothing when there is none.
+std::optional<fs::path> which(const std::string& name);
+/// The file this process runs, links followed.
+fs::path own_program();
+/// In the user's browser, or the program meant for that file. False when nothing could be started.
+bool open_url(const std::string& url);
+bool open_path(const fs::path& path);
+
+/// False for ids of 0 and below, out of range, and of zombies; true when the system denies access.
+bool pid_alive(std::int64_t pid);
+/// Alive, and started no later than 2 s after `file` was written: not another process with a reused id.
+bool pid_is_from(std::int64_t pid, const fs::path& file);
+
+}  // namespace tarnvel

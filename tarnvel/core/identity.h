@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/process.h"
+
+/// Who acts on this machine, and a git runner that never waits for a person.
+namespace tarnvel::identity {
+
+/// The user's handle as it counts in the hub; never empty, never throws.
+std::string actor(const fs::path& hub);
+/// Name and e-mail for a commit; nothing when git's own are right.
+std::optional<std::pair<std::string, std::string>> author(const fs::path& hub);
+
+struct GitResult {
+  int returncode = 0;
+  std::string out, err;  // raw bytes
+};
+/// Runs git in `cwd` without any question to a person; arguments are literal, no patterns. Nothing when
+/// git did not start or did not end within `timeout` seconds.
+std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::path& cwd, double timeout,
+                              const std::string& input = "", const std::optional<Environment>& env = {});
+
+}  // namespace tarnvel::identity

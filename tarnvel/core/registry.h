@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/value.h"
+
+/// The hubs of this machine and user, the trash, and how long it is kept.
+///
+/// Reading never fails on a broken list. Changes are safe between threads and processes and fail with
+/// `OsError`.
+namespace tarnvel::registry {
+
+/// guid → entry {`path`, `state`, `cloud`, …}, in the order of registration; `state` is "active" or
+/// "trashed".
+Map list_hubs(std::string_view state = "active");
+/// Lists the folder, or makes its listing active again; the guid. `guid` is taken for a new listing when
+/// it is well-formed and free.
+std::string register_hub(const fs::path& hub, std::string_view cloud = "", std::string_view guid = "");
+void unregister(std::string_view guid);
+/// `LookupError` for an unknown guid.
+void trash_hub(std::string_view guid);
+void restore_hub(std::string_view guid);
+
+/// "" for a folder that is not listed.
+std::string guid_of(const fs::path& hub);
+/// Empty for an unknown guid.
+Map entry_of(std::string_view guid);
+
+/// Days that a trashed hub is kept; nothing: for ever.
+std::optional<double> get_retention();
+/// `ValueError` unless 0 to 36,500.
+void set_retention(std::optional<double> days);
+
+/// The folder of this user's machine files.
+fs::path registry_folder();
+fs::path _registry_file();
+
+}  // namespace tarnvel::registry
