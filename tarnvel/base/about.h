@@ -19,8 +19,19 @@ struct InterpreterInfo {
   int major = 0, minor = 0;
   std::string platform;  // "linux-x86_64"
 };
-/// Of the running engine; replaceable in tests.
+/// Of the running engine.
 const InterpreterInfo& interpreter_info();
+/// For tests.
 void set_interpreter_info(InterpreterInfo info);
+
+struct PackageInfo {
+  std::string launcher;  // starts the engine without a console window, on Windows; else ""
+  std::string version;
+  std::string kind;  // "archive" (a folder of its own, which updates itself), "system" or "source"
+};
+/// How the running engine is installed.
+const PackageInfo& package_info();
+/// For tests.
+void set_package_info(PackageInfo info);
 
 }  // namespace tarnvel

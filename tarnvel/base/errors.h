@@ -108,7 +108,9 @@ struct Interrupt {};
 /// Throws `FileMissing`, `FileExists` or `OsError` for an `errno` value: `<reason>: <path>`.
 [[noreturn]] void throw_os_error(int code, std::string_view path);
 
-/// `Type: message`; the message alone is left out when empty.
+/// The kind as people see it: `type()` of an `Error`; "OsError" or "RuntimeError" for others.
+std::string_view error_type(const std::exception& error) noexcept;
+/// `Type: message`; only the type when the message is empty.
 std::string error_text(const std::exception& error);
 
 }  // namespace tarnvel

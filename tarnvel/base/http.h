@@ -27,15 +27,17 @@ struct HttpResponse {
 };
 
 /// One request over HTTP/1.1, `http://` or `https://` with the certificate checked. Follows no
-/// redirects; uses the proxy that the environment names. Every status is an answer; no connection, or one
-/// that breaks, is an `OsError`.
+/// redirects; uses the proxy that the environment names, but never for this machine itself. Every status is
+/// an answer; no connection, or one that breaks, is an `OsError`. `ValueError` for a malformed address or
+/// header.
 HttpResponse http_request(const std::string& method, const std::string& url, const Headers& headers = {},
                           const std::string& body = "", HttpTimeouts timeouts = {});
 
 struct HttpLimits {
   std::uint64_t header_bytes = 64 * 1024;
   std::uint64_t body_bytes = 64 * 1024 * 1024;
-  double idle = 30;  // seconds without any data
+  double head_seconds = 10;  // for a request to arrive
+  double body_seconds = 120;
 };
 
 /// One request to the loopback server, alive while its handler runs.
@@ -49,13 +51,16 @@ class HttpExchange {
   virtual std::string header(std::string_view name) const = 0;
   /// Read when first asked for; `ValueError` when it is over the limit or breaks off.
   virtual const std::string& body() = 0;
-  /// Sends the answer with the headers in this order; once per request.
+  /// Sends the answer with the headers in this order, after `Server` and `Date`; once per request. Who no
+  /// longer listens is no error.
   virtual void reply(int status, const Headers& headers, std::string_view body) = 0;
-  /// True when the other end of the connection belongs to a known user other than ours and root.
+  /// True when the other end of the connection belongs to a known user other than ours and root, or was
+  /// abandoned at once, which would hide its user.
   virtual bool foreign_peer() const = 0;
 };
 
-/// Serves 127.0.0.1 with a thread per request; every connection carries one request.
+/// Serves 127.0.0.1 with a thread per request, 64 at most; every connection carries one request. What
+/// escapes from the handler is reported on standard error; without a reply the connection just closes.
 class HttpServer {
  public:
   using Handler = std::function<void(HttpExchange&)>;
@@ -69,8 +74,9 @@ class HttpServer {
   int port() const;
   /// Returns at once; requests are served on other threads.
   void start();
-  /// Takes no more requests and waits for those under way; harmless when never started.
-  void stop();
+  /// Takes no more requests, and waits this long for those under way (negative: until they have ended).
+  /// Harmless when never started. Not for handlers, which would wait for themselves.
+  void stop(double wait_seconds = -1);
 
  private:
   struct State;

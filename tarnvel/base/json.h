@@ -9,21 +9,16 @@
 /// Reading, writing, editing JSON.
 namespace tarnvel {
 
-struct JsonOptions {
-  /// Depth costs memory, not stack, and has no limit.
-  bool iterative = false;
-  /// Numbers become texts with their spelling.
-  bool numbers_as_text = false;
-};
-
 /// The whole text as one JSON value (RFC 8259); `ParseError` otherwise, also for a byte-order mark, bad
-/// UTF-8 and more than 512 levels. Of a doubled key the first place and the last value count. Numbers
-/// keep their spelling in `source()`.
-Value json_parse(std::string_view bytes, JsonOptions options = {});
+/// UTF-8, more than 512 levels and numbers too large for a `double`. Of a doubled key the first place and
+/// the last value count. Numbers keep their spelling in `source()`.
+Value json_parse(std::string_view bytes);
 /// Also takes a byte-order mark, UTF-16 and UTF-32.
 Value json_parse_any(std::string_view bytes);
 /// Resolves the escapes inside a JSON string; `raw` itself when they are wrong.
 std::string json_unescape(std::string_view raw);
+
+// All writers give valid UTF-8. Dates and times become texts, infinite numbers null.
 
 /// One line, ", " and ": ", other letters than ASCII kept.
 std::string json_line(const Value& v);
@@ -33,7 +28,7 @@ std::string json_line_ascii(const Value& v);
 std::string json_pretty(const Value& v, int indent = 2);
 /// Indent 2, keys sorted, ASCII only, with a last LF.
 std::string json_sorted(const Value& v);
-/// No blanks, keys sorted.
+/// No blanks, keys sorted; infinite numbers as Infinity, -Infinity and NaN.
 std::string json_canonical(const Value& v);
 /// No blanks, ASCII only, `<` escaped too: safe inside a `<script>` element.
 std::string json_island(const Value& v);
@@ -58,7 +53,7 @@ class PeopleJson {
   fs::path path_;
   State state_ = State::MISSING;
   Map root_;
-  Map original_;
+  std::string original_;  // the text of `root_` as read
 };
 
 }  // namespace tarnvel

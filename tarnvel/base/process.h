@@ -12,8 +12,9 @@
 
 /// Child processes, environment, opening things.
 ///
-/// Arguments are passed as they are, never through a shell. Children get pipes or nothing, never our own
-/// standard input and output.
+/// Arguments are passed as they are, never through a shell; a program without a "/" is looked for on our
+/// PATH. Children get pipes or nothing, never our own standard input and output, and a session of their own
+/// without a terminal: they cannot ask questions there, and Ctrl-C does not reach them.
 namespace tarnvel {
 
 using Environment = std::map<std::string, std::string>;
@@ -21,8 +22,8 @@ using Environment = std::map<std::string, std::string>;
 struct RunOptions {
   fs::path cwd;                    // empty: ours
   std::optional<Environment> env;  // nothing: ours
-  std::string input;               // what standard input holds
-  double timeout = -1;             // seconds; negative: none
+  std::string input;               // what standard input holds; for `run` only
+  double timeout = -1;             // seconds; negative: none; for `run` only
 };
 
 struct RunResult {
@@ -37,13 +38,17 @@ struct RunResult {
 };
 
 /// Runs a program to its end. Both outputs are read and the input is written side by side, so full
-/// pipes never block it; at time-out its whole process group is killed. Never throws.
+/// pipes never block it; at time-out its whole process group is killed. What it leaves running in the
+/// background is not awaited. Never throws.
 RunResult run(const std::vector<std::string>& argv, const RunOptions& options = {});
 
 /// Starts a program that goes on without us. `OsError` when it cannot be started.
 void start_detached(const std::vector<std::string>& argv, const fs::path& cwd = {});
 
-/// A running child that is spoken to through pipes. One thread reads, another may write.
+struct RunningChild;
+
+/// A running child that is spoken to through pipes. One thread reads, another may write. Its output is
+/// taken in all the time, so it never waits for us.
 class Child {
  public:
   /// `OsError` when it cannot be started. Standard error is joined to standard output on request.
@@ -54,7 +59,8 @@ class Child {
   Child& operator=(const Child&) = delete;
 
   std::int64_t pid() const;
-  /// `line` and an LF; false when the child no longer reads or did not take it within `seconds`.
+  /// `line` and an LF; false when the child no longer reads or did not take it within `seconds`. After a
+  /// failure its input is closed.
   bool write_line(std::string_view line, double seconds = 10);
   void close_input();
   /// The next line of standard output without its LF; nothing at the end.
@@ -67,12 +73,13 @@ class Child {
   void end_tree(double grace_seconds = 2);
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  std::shared_ptr<RunningChild> running_;
 };
 
 /// The variable's value, read anew; unset is "".
 std::string env(const std::string& name);
+/// Whether the variable says 1, true or yes, in any letter case.
+bool env_flag(const std::string& name);
 Environment environment();
 
 /// The program's full path as the system would find it; nothing when there is none.

@@ -29,11 +29,23 @@ bool is_digit(char32_t c);
 /// The numeric value 0–9 of a decimal digit of any script; -1 for other characters.
 int digit_value(char32_t c);
 
+constexpr bool is_ascii_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_ascii_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+/// The value of a hexadecimal digit; -1 for other characters.
+constexpr int hex_value(char c) {
+  if (is_ascii_digit(c)) return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
 /// The character that starts at `pos`, which moves behind it; U+FFFD for a bad part.
 /// `pos` must be below `s.size()`.
 char32_t next_char(std::string_view s, std::size_t& pos);
 /// The character that ends at `pos`, which moves to its start. `pos` must be above 0.
 char32_t previous_char(std::string_view s, std::size_t& pos);
+/// As UTF-8; U+FFFD for a number above U+10FFFF. A lone surrogate takes three bytes, as texts read from
+/// JSON may hold it.
 void append_char(std::string& out, char32_t c);
 
 std::string_view trim(std::string_view s);
@@ -82,13 +94,18 @@ std::vector<std::string_view> lines_any(std::string_view s);
 /// Also cut at VT, FF, U+001C–001E, 0085, 2028 and 2029; no empty last line.
 std::vector<std::string_view> lines_unicode(std::string_view s, bool keep_ends = false);
 
+/// Without the lines of nothing but white space at both ends; the last line left has no line end.
+std::string_view trim_blank_lines(std::string_view s);
+/// The offset of the first line at or after `from` that begins with `start`; `npos` when there is none.
+std::size_t find_line(std::string_view s, std::string_view start, std::size_t from = 0);
+
 std::vector<std::string_view> split(std::string_view s, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view s, std::string_view from, std::string_view to);
 
 /// A file name cut into digit runs and the lower-cased texts between them, for natural order:
-/// digit runs come before texts, runs compare by value at any length. Names that differ only in case
-/// or in leading zeros are equal here; breaking ties is the caller's task.
+/// digit runs come before texts, runs compare by value at any length, a name's end comes last. Names that
+/// differ only in case or in leading zeros are equal here; breaking ties is the caller's task.
 class NaturalKey {
  public:
   explicit NaturalKey(std::string_view name);
@@ -126,13 +143,16 @@ std::string percent_decode(std::string_view s);
 
 /// A compiled regular expression, for patterns too hard to match by hand. LF is the only line end,
 /// `\w`, `\d` and `\b` know Unicode, a text that is no UTF-8 is searched around its bad parts. Write
-/// white-space classes out and use `\z` for the very end. Build once, use from any thread.
+/// white-space classes out and use `\z` for the very end. Build once, use from any thread. Where a search
+/// would take far too long, nothing is found.
 class Pattern {
  public:
   /// Byte offsets of group 0, 1, …; a group that took no part has `matched` false.
   struct Group {
     std::size_t start = 0, end = 0;
     bool matched = false;
+
+    bool operator==(const Group&) const = default;
   };
   using Match = std::vector<Group>;
 

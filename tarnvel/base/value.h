@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -34,10 +35,11 @@ class Map {
   Map& operator=(Map&&) noexcept;
   ~Map();
 
-  std::size_t size() const { return entries_.size(); }
-  bool empty() const { return entries_.empty(); }
-  const_iterator begin() const { return entries_.begin(); }
-  const_iterator end() const { return entries_.end(); }
+  std::size_t size() const;
+  bool empty() const;
+  void reserve(std::size_t size);
+  const_iterator begin() const;
+  const_iterator end() const;
 
   /// Null pointer when the key is absent.
   const Value* find(std::string_view key) const;
@@ -55,11 +57,14 @@ class Map {
   void merge(const Map& other);
 
  private:
+  using Index = std::unordered_map<std::string, std::size_t>;
+
   std::size_t index_of(std::string_view key) const;
+  void build_index();
 
   std::vector<Entry> entries_;
   /// Positions by key, kept from some size on only.
-  std::unique_ptr<std::unordered_map<std::string, std::size_t>> index_;
+  std::unique_ptr<Index> index_;
 };
 
 /// A whole number beyond 64 bits, by its digits (with a "-" before them when negative).
@@ -141,9 +146,20 @@ class Value {
   void set_source(std::string spelling);
 
  private:
+  friend std::string text_form(const Value& v);
+
   std::variant<std::monostate, bool, std::int64_t, BigInt, double, std::string, Date, Time, List, Map> data_;
   std::string source_;
 };
+
+inline std::size_t Map::size() const { return entries_.size(); }
+inline bool Map::empty() const { return entries_.empty(); }
+inline void Map::reserve(std::size_t size) { entries_.reserve(size); }
+inline Map::const_iterator Map::begin() const { return entries_.begin(); }
+inline Map::const_iterator Map::end() const { return entries_.end(); }
+
+/// The number that decimal digits stand for, with an optional sign before them, at any length.
+Value whole_number(std::string_view digits);
 
 /// False for null, false, 0, 0.0, "", [] and {}.
 bool truthy(const Value& v);
@@ -165,6 +181,13 @@ std::string trimmed_text(const Value& v, std::string_view fallback = "");
 std::string source_text(const Value& v);
 /// Reals cut toward zero, true is 1, texts by `parse_int`; `ValueError` for anything else.
 std::int64_t to_int(const Value& v);
+/// Null without a value.
+template <typename T>
+Value or_null(const std::optional<T>& v) {
+  return v ? Value(*v) : Value();
+}
+/// YYYY-MM-DD as a text; null without a date.
+inline Value date_or_null(const std::optional<Date>& date) { return date ? date_text(*date) : Value(); }
 /// {`ok` true} with `m` merged over it.
 Value merge_ok(const Map& m);
 

@@ -14,7 +14,8 @@ namespace tarnvel {
 
 /// One YAML 1.1 document with the safe types; an empty text is null. The last of doubled keys wins, `<<`
 /// merges. `ParseError` `<problem> (line L, column C)`; unknown tags, keys that are no scalars, and
-/// documents made to explode are errors too. Scalars keep their spelling in `source()`.
+/// documents made to explode are errors too. Plain scalars keep their spelling in `source()`; keys are
+/// texts as they are spelled. A date that is no real day stays text.
 Value yaml_load(std::string_view text);
 
 /// The parts of a text that starts with front matter: `---`, YAML, `---`.
@@ -54,8 +55,8 @@ std::string config_quoted(std::string_view s);
 /// Where a key stands in a text; byte offsets.
 struct KeySpan {
   std::size_t line;   // start of the key's line
-  std::size_t value;  // start of its value, or the end of the line when it has none there
-  std::size_t end;    // behind the last line, line end included, that the value takes
+  std::size_t value;  // start of its value; right behind the colon when the line has none
+  std::size_t end;    // behind the last line, line end included, that the value takes; comments below stay
   std::size_t indent;
 };
 /// The last occurrence of the key reached by `path` through block mappings. Nothing when it is missing,

@@ -1,0 +1,22 @@
+#include "tarnvel/base/about.h"
+
+#include <gtest/gtest.h>
+#include <sys/utsname.h>
+
+namespace tarnvel {
+namespace {
+
+TEST(About, TellsOfTheRunningEngine) {
+  const InterpreterInfo& info = interpreter_info();
+  EXPECT_EQ(info.implementation, "dovrask");
+  EXPECT_TRUE(std::string(ENGINE_VERSION)
+                  .starts_with(std::to_string(info.major) + "." + std::to_string(info.minor) + "."));
+  utsname machine;
+  ASSERT_EQ(uname(&machine), 0);
+  EXPECT_EQ(info.platform, std::string("linux-") + machine.machine);
+  EXPECT_EQ(package_info().kind, "source");
+  EXPECT_EQ(package_info().version, ENGINE_VERSION);
+}
+
+}  // namespace
+}  // namespace tarnvel

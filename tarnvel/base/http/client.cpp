@@ -1,0 +1,331 @@
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/beast/http/parser.hpp>
+#include <boost/beast/http/string_body.hpp>
+#include <cerrno>
+#include <memory>
+#include <optional>
+
+#include "tarnvel/base/descriptor.h"
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/http.h"
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+
+namespace tarnvel {
+
+namespace {
+
+namespace beast = boost::beast;
+
+struct Address {
+  bool secure = false;
+  std::string login;  // "user:password", still encoded
+  std::string host;   // without the brackets of an IPv6 address
+  std::string port;
+  std::string authority;  // host and port as sent
+  std::string target = "/";
+};
+
+/// Nothing when it is no address of this kind. Blanks and line ends would forge a request.
+std::optional<Address> parse_address(std::string_view url) {
+  Address address;
+  const auto take = [&url](std::string_view prefix) {
+    const bool found = url.starts_with(prefix);
+    if (found) url.remove_prefix(prefix.size());
+    return found;
+  };
+  const auto is_bad = [](char c) { return static_cast<unsigned char>(c) <= ' ' || c == 0x7F; };
+  if (std::any_of(url.begin(), url.end(), is_bad)) return std::nullopt;
+  address.secure = take("https://");
+  if (!address.secure && !take("http://")) return std::nullopt;
+
+  url = url.substr(0, url.find('#'));
+  const std::size_t authority_end = std::min(url.find_first_of("/?"), url.size());
+  std::string_view authority = url.substr(0, authority_end);
+  url.remove_prefix(authority_end);
+  if (!url.empty()) address.target = (url[0] == '?' ? "/" : "") + std::string(url);
+
+  if (const std::size_t at = authority.rfind('@'); at != std::string_view::npos) {
+    address.login = authority.substr(0, at);
+    authority.remove_prefix(at + 1);
+  }
+  address.authority = authority;
+  const std::size_t bracket = authority.find(']');
+  const std::size_t colon = authority.find(':', bracket == std::string_view::npos ? 0 : bracket);
+  address.port = colon == std::string_view::npos ? "" : authority.substr(colon + 1);
+  if (address.port.empty()) address.port = address.secure ? "443" : "80";
+  address.host = authority.substr(0, colon);
+  if (address.host.starts_with('[') && address.host.ends_with(']')) {
+    address.host = address.host.substr(1, address.host.size() - 2);
+  }
+  const auto digit = [](char c) { return c >= '0' && c <= '9'; };
+  if (address.host.empty() || !std::all_of(address.port.begin(), address.port.end(), digit))
+    return std::nullopt;
+  return address;
+}
+
+/// Whether the list of hosts in `no_proxy` names this one or a domain above it.
+bool is_exempt(const std::string& host) {
+  if (host == "localhost" || host == "::1" || host.starts_with("127.")) return true;
+  std::string list = env("no_proxy");
+  if (list.empty()) list = env("NO_PROXY");
+  for (std::string_view item : split(list, ",")) {
+    item = trim(item);
+    if (item == "*") return true;
+    if (item.starts_with('.')) item.remove_prefix(1);
+    const std::string domain = lower(item), name = lower(host);
+    if (!domain.empty() && (name == domain || name.ends_with("." + domain))) return true;
+  }
+  return false;
+}
+
+std::optional<Address> proxy_for(const Address& address) {
+  if (is_exempt(address.host)) return std::nullopt;
+  for (const char* name : {address.secure ? "https_proxy" : "http_proxy",
+                           address.secure ? "HTTPS_PROXY" : "HTTP_PROXY", "all_proxy", "ALL_PROXY"}) {
+    const std::string value = env(name);
+    if (value.empty()) continue;
+    std::optional<Address> proxy =
+        parse_address(value.find("://") == std::string::npos ? "http://" + value : value);
+    if (!proxy || proxy->secure) throw OsError("cannot use the proxy that " + std::string(name) + " names");
+    return proxy;
+  }
+  return std::nullopt;
+}
+
+/// One connection, encrypted or not. Every step fails with an `OsError` that names the host.
+class Connection {
+ public:
+  Connection(const Address& peer, HttpTimeouts timeouts) : host_(peer.host), idle_(timeouts.idle) {
+    addrinfo hints = {};
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    const int failure = getaddrinfo(peer.host.c_str(), peer.port.c_str(), &hints, &found);
+    if (failure != 0) throw OsError(std::string(gai_strerror(failure)) + ": " + host_);
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+    int error = 0;
+    for (const addrinfo* address = found; address; address = address->ai_next) {
+      error = try_address(*address, timeouts.connect);
+      if (error == 0) return;
+    }
+    throw_os_error(error, host_);
+  }
+
+  /// Only for the host that the certificate names.
+  void encrypt(const std::string& host) {
+    // OpenSSL writes without the flag that `send` takes against this signal.
+    static const auto ignored = ::signal(SIGPIPE, SIG_IGN);
+    static_cast<void>(ignored);
+
+    host_ = host;
+    context_.reset(SSL_CTX_new(TLS_client_method()));
+    if (!context_ || SSL_CTX_set_default_verify_paths(context_.get()) != 1) fail_tls();
+    SSL_CTX_set_min_proto_version(context_.get(), TLS1_2_VERSION);
+    SSL_CTX_set_verify(context_.get(), SSL_VERIFY_PEER, nullptr);
+    tls_.reset(SSL_new(context_.get()));
+    if (!tls_ || SSL_set_fd(tls_.get(), socket_.get()) != 1) fail_tls();
+    std::array<unsigned char, sizeof(in6_addr)> ignored_address;
+    const bool is_ip = inet_pton(AF_INET, host.c_str(), ignored_address.data()) == 1 ||
+                       inet_pton(AF_INET6, host.c_str(), ignored_address.data()) == 1;
+    const bool named = is_ip ? X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls_.get()), host.c_str()) == 1
+                             : SSL_set1_host(tls_.get(), host.c_str()) == 1 &&
+                                   SSL_set_tlsext_host_name(tls_.get(), host.c_str()) == 1;
+    if (!named) fail_tls();
+    transfer(0, [&] { return SSL_connect(tls_.get()); });
+  }
+
+  void write(std::string_view bytes) {
+    while (!bytes.empty()) {
+      const int size = static_cast<int>(std::min<std::size_t>(bytes.size(), 1 << 20));
+      const int written = transfer(POLLOUT, [&] {
+        return tls_ ? SSL_write(tls_.get(), bytes.data(), size)
+                    : static_cast<int>(
+                          send(socket_.get(), bytes.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL));
+      });
+      bytes.remove_prefix(static_cast<std::size_t>(written));
+    }
+  }
+
+  /// Empty at the end of the stream.
+  std::string_view read() {
+    const int got = transfer(POLLIN, [&] {
+      return tls_ ? SSL_read(tls_.get(), buffer_.data(), static_cast<int>(buffer_.size()))
+                  : static_cast<int>(recv(socket_.get(), buffer_.data(), buffer_.size(), 0));
+    });
+    return {buffer_.data(), static_cast<std::size_t>(got)};
+  }
+
+ private:
+  /// Returns 0, or the error.
+  int try_address(const addrinfo& address, double seconds) {
+    socket_ = Descriptor(socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket_) return errno;
+    if (connect(socket_.get(), address.ai_addr, address.ai_addrlen) == 0) return 0;
+    if (errno != EINPROGRESS) return errno;
+    if (!wait(POLLOUT, seconds)) return ETIMEDOUT;
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+  }
+
+  bool wait(short events, double seconds) const {
+    pollfd ready = {socket_.get(), events, 0};
+    int result;
+    do {
+      result = poll(&ready, 1, static_cast<int>(std::clamp(seconds * 1000, 0.0, 1e9)));
+    } while (result < 0 && errno == EINTR);
+    return result > 0;
+  }
+
+  /// Repeats a step, which waits for `events` (encryption knows by itself), until it is done. Its positive
+  /// result, or 0 at the end of the stream.
+  template <typename Step>
+  int transfer(short events, const Step& step) {
+    while (true) {
+      ERR_clear_error();
+      errno = 0;
+      const int result = step();
+      const int error = errno;
+      if (result > 0) return result;
+      if (tls_) {
+        const int reason = SSL_get_error(tls_.get(), result);
+        if (reason == SSL_ERROR_ZERO_RETURN) return 0;
+        if (reason != SSL_ERROR_WANT_READ && reason != SSL_ERROR_WANT_WRITE) fail_tls(error);
+        events = reason == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT;
+      } else {
+        if (result == 0) return 0;
+        if (error == EINTR) continue;
+        if (error != EAGAIN) throw_os_error(error, host_);
+      }
+      if (!wait(events, idle_)) throw_os_error(ETIMEDOUT, host_);
+    }
+  }
+
+  [[noreturn]] void fail_tls(int error = 0) const {
+    const long verdict = tls_ ? SSL_get_verify_result(tls_.get()) : X509_V_OK;
+    if (verdict != X509_V_OK) {
+      throw OsError("the certificate is not trusted (" + std::string(X509_verify_cert_error_string(verdict)) +
+                    "): " + host_);
+    }
+    if (error != 0) throw_os_error(error, host_);
+    const char* reason = ERR_reason_error_string(ERR_get_error());
+    throw OsError(std::string("no secure connection (") + (reason ? reason : "it was cut off") +
+                  "): " + host_);
+  }
+
+  std::string host_;
+  double idle_;
+  Descriptor socket_;
+  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_{nullptr, SSL_CTX_free};
+  std::unique_ptr<SSL, decltype(&SSL_free)> tls_{nullptr, SSL_free};
+  std::array<char, 65536> buffer_;
+};
+
+[[noreturn]] void refuse_answer(const std::string& host, const std::string& why) {
+  throw OsError("no proper answer (" + why + "): " + host);
+}
+
+/// Also what `CONNECT` and `HEAD` give: an answer without a body, whatever its headers say.
+HttpResponse read_response(Connection& connection, const std::string& host, bool without_body) {
+  constexpr std::uint64_t MOST_BODY = 1 << 30, MOST_HEADERS = 1 << 20;
+  std::string received;
+  while (true) {
+    beast::http::response_parser<beast::http::string_body> parser;
+    parser.eager(true);
+    parser.skip(without_body);
+    parser.body_limit(MOST_BODY);
+    parser.header_limit(MOST_HEADERS);
+    bool hungry = received.empty();
+    while (!parser.is_done()) {
+      beast::error_code error;
+      if (hungry) {
+        const std::string_view bytes = connection.read();
+        received += bytes;
+        if (bytes.empty()) {
+          if (parser.got_some()) parser.put_eof(error);
+          if (error || !parser.got_some()) refuse_answer(host, "the connection was closed too early");
+          break;
+        }
+      }
+      received.erase(0, parser.put(boost::asio::buffer(received), error));
+      if (error && error != beast::http::error::need_more) refuse_answer(host, error.message());
+      hungry = error || received.empty();
+    }
+
+    const auto& message = parser.get();
+    if (message.result_int() / 100 == 1) continue;  // only a sign that the answer will come
+    HttpResponse response{
+        static_cast<int>(message.result_int()), std::string(message.reason()), message.body(), {}};
+    for (const auto& field : message) {
+      response.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
+    }
+    return response;
+  }
+}
+
+std::string request_head(const std::string& method, const std::string& target, const Headers& headers) {
+  std::string head = method + " " + target + " HTTP/1.1\r\n";
+  for (const auto& [name, value] : headers) head += name + ": " + value + "\r\n";
+  return head + "\r\n";
+}
+
+}  // namespace
+
+HttpResponse http_request(const std::string& method, const std::string& url, const Headers& headers,
+                          const std::string& body, HttpTimeouts timeouts) {
+  const std::optional<Address> address = parse_address(url);
+  // The address itself may hold a password.
+  if (!address) throw ValueError("not an http:// or https:// address");
+  const auto breaks_lines = [](const std::string& s) {
+    return s.find_first_of(std::string_view("\r\n\0", 3)) != s.npos;
+  };
+  for (const auto& [name, value] : headers) {
+    if (breaks_lines(name) || breaks_lines(value)) throw ValueError("a header may not hold a line end");
+  }
+
+  const std::optional<Address> proxy = proxy_for(*address);
+  Headers proxy_login;
+  if (proxy && !proxy->login.empty()) {
+    proxy_login.emplace_back("Proxy-Authorization", "Basic " + base64(percent_decode(proxy->login)));
+  }
+
+  Connection connection(proxy ? *proxy : *address, timeouts);
+  Headers all = {{"Host", address->authority}, {"Connection", "close"}};
+  std::string target = address->target;
+  if (proxy && address->secure) {
+    const std::string peer =
+        (address->host.find(':') == std::string::npos ? address->host : "[" + address->host + "]") + ":" +
+        address->port;
+    Headers tunnel = proxy_login;
+    tunnel.emplace(tunnel.begin(), "Host", peer);
+    connection.write(request_head("CONNECT", peer, tunnel));
+    const HttpResponse answer = read_response(connection, proxy->host, true);
+    if (answer.status / 100 != 2)
+      refuse_answer(proxy->host, std::to_string(answer.status) + " " + answer.reason);
+  } else if (proxy) {
+    target = "http://" + address->authority + target;
+    all.insert(all.end(), proxy_login.begin(), proxy_login.end());
+  }
+  if (address->secure) connection.encrypt(address->host);
+
+  all.insert(all.end(), headers.begin(), headers.end());
+  if (!body.empty() || method == "POST" || method == "PUT" || method == "PATCH") {
+    all.emplace_back("Content-Length", std::to_string(body.size()));
+  }
+  connection.write(request_head(method, target, all) + body);
+  return read_response(connection, address->host, method == "HEAD");
+}
+
+}  // namespace tarnvel

@@ -1,0 +1,349 @@
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/beast/http/parser.hpp>
+#include <boost/beast/http/status.hpp>
+#include <boost/beast/http/string_body.hpp>
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <fstream>
+#include <iostream>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <sstream>
+#include <thread>
+#include <utility>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/descriptor.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/http.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+
+namespace tarnvel {
+
+namespace {
+
+namespace beast = boost::beast;
+using Clock = std::chrono::steady_clock;
+
+constexpr int MOST_REQUESTS = 64;
+/// How long a client may take to read on, and how much unwanted input is taken from it after the answer.
+constexpr auto REPLY_PAUSE = std::chrono::seconds(30);
+constexpr auto LAST_INPUT = std::chrono::seconds(2);
+
+Clock::time_point seconds_from_now(double seconds) {
+  return Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
+}
+
+/// False when it is late (no deadline: never), or when the other descriptor, which may be -1, has something
+/// to say.
+bool wait_for(int socket, short events, std::optional<Clock::time_point> deadline, int other = -1) {
+  while (true) {
+    std::array<pollfd, 2> watched = {pollfd{socket, events, 0}, pollfd{other, POLLIN, 0}};
+    long long left = -1;
+    if (deadline) {
+      left = std::chrono::ceil<std::chrono::milliseconds>(*deadline - Clock::now()).count();
+      left = std::clamp<long long>(left, 0, 1'000'000'000);
+    }
+    const int ready = poll(watched.data(), watched.size(), static_cast<int>(left));
+    if (ready < 0 && errno == EINTR) continue;
+    return ready > 0 && !watched[1].revents;
+  }
+}
+
+sockaddr_in loopback(int port) {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  return address;
+}
+
+/// The port at our end, or at the other one.
+int port_of(int socket, decltype(getsockname)* end) {
+  sockaddr_in address = {};
+  socklen_t size = sizeof address;
+  end(socket, reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohs(address.sin_port);
+}
+
+/// Looks the other end of a loopback connection up in the system's table of sockets.
+bool is_foreign(int socket) {
+  const auto entry = [](int port) {
+    std::array<char, 16> text;
+    const unsigned address = loopback(port).sin_addr.s_addr;  // printed as this machine orders its bytes
+    snprintf(text.data(), text.size(), "%08X:%04X", address, static_cast<unsigned>(port));
+    return std::string(text.data());
+  };
+  const std::string local = entry(port_of(socket, getpeername)), remote = entry(port_of(socket, getsockname));
+  std::ifstream table("/proc/net/tcp");
+  for (std::string line; std::getline(table, line);) {
+    std::istringstream fields(line);
+    std::string number, from, to, state, queues, timer, retransmits, timeout;
+    unsigned long user = 0, inode = 0;
+    fields >> number >> from >> to;
+    if (from != local || to != remote) continue;
+    fields >> state >> queues >> timer >> retransmits >> user >> timeout >> inode;
+    // A socket that nobody holds any more is shown as root's.
+    return inode == 0 || (user != 0 && user != getuid());
+  }
+  return false;
+}
+
+class Exchange : public HttpExchange {
+ public:
+  /// `stopped` has something to say once the server is to end.
+  Exchange(Descriptor socket, const HttpLimits& limits, int stopped)
+      : socket_(std::move(socket)), limits_(limits), stopped_(stopped), foreign_(is_foreign(socket_.get())) {
+    parser_.header_limit(static_cast<std::uint32_t>(limits.header_bytes));
+    // The handler may want to answer a body that is too large.
+    parser_.body_limit(std::numeric_limits<std::uint64_t>::max());
+  }
+
+  /// Reads what can be told without the body. False when there is nothing to answer: the client sent no
+  /// request (browsers open connections in advance), a broken one, or the server is to end.
+  bool read_head() {
+    const auto deadline = seconds_from_now(limits_.head_seconds);
+    while (!parser_.is_header_done()) {
+      if (!wait_for(socket_.get(), POLLIN, deadline, stopped_) || !receive()) return false;
+      if (!parse()) {
+        reply(400, {{"Content-Length", "0"}}, "");
+        return false;
+      }
+    }
+    method_ = std::string(parser_.get().method_string());
+    target_ = std::string(parser_.get().target());
+    return true;
+  }
+
+  const std::string& method() const override { return method_; }
+  const std::string& target() const override { return target_; }
+  std::string header(std::string_view name) const override {
+    return std::string(parser_.get()[beast::string_view(name.data(), name.size())]);
+  }
+
+  const std::string& body() override {
+    if (!parser_.is_done() && header("Expect") == "100-continue") send_all("HTTP/1.1 100 Continue\r\n\r\n");
+    const auto deadline = seconds_from_now(limits_.body_seconds);
+    parser_.body_limit(limits_.body_bytes);
+    too_large_ = parser_.content_length().value_or(0) > limits_.body_bytes;
+    // What came with the head is parsed before anything more is awaited.
+    while (!too_large_ && parse() && !parser_.is_done()) {
+      if (!wait_for(socket_.get(), POLLIN, deadline) || !receive()) break;
+    }
+    if (too_large_) throw ValueError("request body too large");
+    if (!parser_.is_done()) throw ValueError("the request breaks off");
+    return parser_.get().body();
+  }
+
+  void reply(int status, const Headers& headers, std::string_view body) override {
+    if (std::exchange(replied_, true)) {
+      std::cerr << "a second reply to " + method_ + " " + target_ + " was dropped\n";
+      return;
+    }
+    const auto reason = beast::http::obsolete_reason(static_cast<beast::http::status>(status));
+    std::string text =
+        "HTTP/1.0 " + std::to_string(status) + " " + std::string(reason) +
+        "\r\nServer: dovrask\r\nDate: " + format_time(wall_now(), "%a, %d %b %Y %H:%M:%S GMT") + "\r\n";
+    for (const auto& [name, value] : headers) {
+      // A line end would begin another header.
+      text += name + ": " + replace_all(replace_all(value, "\r", " "), "\n", " ") + "\r\n";
+    }
+    text += "\r\n";
+    text += body;
+    send_all(text);
+
+    // Closing with input unread would reset the connection, and the answer could be lost on the way.
+    shutdown(socket_.get(), SHUT_WR);
+    const auto deadline = Clock::now() + LAST_INPUT;
+    std::array<char, 65536> ignored;
+    while (wait_for(socket_.get(), POLLIN, deadline, stopped_) &&
+           recv(socket_.get(), ignored.data(), ignored.size(), 0) > 0) {
+    }
+  }
+
+  bool foreign_peer() const override { return foreign_; }
+
+ private:
+  bool receive() {
+    std::array<char, 65536> buffer;
+    const ssize_t got = recv(socket_.get(), buffer.data(), buffer.size(), 0);
+    if (got > 0) received_.append(buffer.data(), static_cast<std::size_t>(got));
+    return got > 0;
+  }
+
+  /// False when the request is wrong, or too large.
+  bool parse() {
+    while (!received_.empty() && !parser_.is_done()) {
+      beast::error_code error;
+      const bool had_head = parser_.is_header_done();
+      received_.erase(0, parser_.put(boost::asio::buffer(received_), error));
+      too_large_ = error == beast::http::error::body_limit;
+      if (error == beast::http::error::need_more) return true;
+      if (error) return false;
+      if (!had_head && parser_.is_header_done()) return true;  // the body waits until it is asked for
+    }
+    return true;
+  }
+
+  void send_all(std::string_view bytes) {
+    while (!bytes.empty()) {
+      const ssize_t sent = send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+      if (sent > 0) {
+        bytes.remove_prefix(static_cast<std::size_t>(sent));
+      } else if ((errno != EAGAIN && errno != EINTR) ||
+                 !wait_for(socket_.get(), POLLOUT, Clock::now() + REPLY_PAUSE)) {
+        return;
+      }
+    }
+  }
+
+  Descriptor socket_;
+  const HttpLimits limits_;
+  const int stopped_;
+  const bool foreign_;
+  beast::http::request_parser<beast::http::string_body> parser_;
+  std::string received_;  // and not yet parsed
+  std::string method_, target_;
+  bool too_large_ = false;
+  bool replied_ = false;
+};
+
+}  // namespace
+
+/// Shared with the threads, which may outlast the server.
+struct HttpServer::State : std::enable_shared_from_this<State> {
+  Handler handler;
+  HttpLimits limits;
+  int port = 0;
+  Descriptor listener;  // until the accepting thread takes it over
+  /// Nothing is ever written: closing one end tells all who watch the other.
+  Descriptor stopped, stopper;
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool accepting = false, stopping = false;
+  int requests = 0;
+
+  void accept_requests(Descriptor socket);
+  void serve(Descriptor connection);
+  void update(const std::function<void()>& change) {
+    std::lock_guard lock(mutex);
+    change();
+    changed.notify_all();
+  }
+};
+
+HttpServer::HttpServer(int port, Handler handler, HttpLimits limits) : state_(std::make_shared<State>()) {
+  State& state = *state_;
+  state.handler = std::move(handler);
+  state.limits = limits;
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) throw_os_error(errno, "pipe");
+  state.stopped = Descriptor(ends[0]);
+  state.stopper = Descriptor(ends[1]);
+
+  state.listener = Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  const int listener = state.listener.get(), on = 1;
+  const sockaddr_in address = loopback(port);
+  // A port that was in use a minute ago may be taken again.
+  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      listen(listener, SOMAXCONN) != 0) {
+    throw_os_error(errno, "127.0.0.1:" + std::to_string(port));
+  }
+  state.port = port_of(listener, getsockname);
+}
+
+HttpServer::~HttpServer() { stop(); }
+
+int HttpServer::port() const { return state_->port; }
+
+void HttpServer::start() {
+  const auto listener = std::make_shared<Descriptor>(std::move(state_->listener));
+  state_->accepting = true;
+  start_thread("http server", [state = state_, listener] { state->accept_requests(std::move(*listener)); });
+}
+
+void HttpServer::stop(double wait_seconds) {
+  State& state = *state_;
+  state.stopper.close();
+  state.listener.close();
+  std::unique_lock lock(state.mutex);
+  state.stopping = true;
+  state.changed.notify_all();
+  state.changed.wait(lock, [&] { return !state.accepting; });
+  const auto ended = [&] { return state.requests == 0; };
+  if (wait_seconds < 0) {
+    state.changed.wait(lock, ended);
+  } else {
+    state.changed.wait_until(lock, seconds_from_now(wait_seconds), ended);
+  }
+}
+
+void HttpServer::State::accept_requests(Descriptor socket) {
+  constexpr auto PAUSE = std::chrono::milliseconds(50);
+  while (wait_for(socket.get(), POLLIN, std::nullopt, stopped.get())) {
+    auto connection = std::make_shared<Descriptor>(accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!*connection) {
+      // Out of descriptors, most likely: some come back when a request ends.
+      if (errno != EAGAIN && errno != ECONNABORTED) std::this_thread::sleep_for(PAUSE);
+      continue;
+    }
+    {
+      std::unique_lock lock(mutex);
+      changed.wait(lock, [this] { return requests < MOST_REQUESTS || stopping; });
+      ++requests;
+    }
+    try {
+      start_thread("http request",
+                   [state = shared_from_this(), connection] { state->serve(std::move(*connection)); });
+    } catch (const OsError& error) {
+      swallowed("request dropped", error);
+      update([this] { --requests; });
+    }
+  }
+  socket.close();
+  update([this] { accepting = false; });
+}
+
+void HttpServer::State::serve(Descriptor connection) {
+  struct Place {
+    State& state;
+    ~Place() {
+      state.update([this] { --state.requests; });
+    }
+  } place{*this};
+  Exchange exchange(std::move(connection), limits, stopped.get());
+  if (!exchange.read_head()) return;
+  try {
+    handler(exchange);
+  } catch (const std::exception& error) {
+    swallowed(exchange.method() + " " + exchange.target(), error);
+  }
+}
+
+std::string first_value(std::string_view query, std::string_view name, std::string_view fallback) {
+  const auto decoded = [](std::string_view part) { return percent_decode(replace_all(part, "+", " ")); };
+  for (std::string_view field : split(query, "&")) {
+    const std::size_t equals = std::min(field.find('='), field.size());
+    if (decoded(field.substr(0, equals)) == name)
+      return decoded(field.substr(std::min(equals + 1, field.size())));
+  }
+  return std::string(fallback);
+}
+
+}  // namespace tarnvel

@@ -1,0 +1,257 @@
+#include "tarnvel/base/paths.h"
+
+#include <pwd.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <tuple>
+#include <vector>
+
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+
+namespace tarnvel {
+
+namespace {
+
+bool is_separator(char c, Style style) { return c == '/' || (style == Style::WINDOWS && c == '\\'); }
+
+/// A path cut at its separators. `root` is "/" or, on Windows, what names the drive ("c:/", "//host/share/").
+struct Parts {
+  std::string root;
+  std::vector<std::string_view> names;  // without "."
+};
+
+Parts parts_of(std::string_view path, Style style) {
+  Parts parts;
+  std::size_t at = 0;
+  const auto take_name = [&] {
+    const std::size_t start = at;
+    while (at < path.size() && !is_separator(path[at], style)) ++at;
+    return path.substr(start, at - start);
+  };
+
+  if (style == Style::WINDOWS && path.size() >= 2 && path[1] == ':') {
+    parts.root = lower(path.substr(0, 2));
+    at = 2;
+  } else if (style == Style::WINDOWS && path.size() > 2 && is_separator(path[0], style) &&
+             is_separator(path[1], style)) {
+    at = 2;
+    parts.root = "//" + lower(take_name());
+    if (at < path.size()) ++at;
+    parts.root += "/" + lower(take_name());
+  }
+  if (at < path.size() && is_separator(path[at], style)) parts.root += '/';
+
+  while (at < path.size()) {
+    if (is_separator(path[at], style)) {
+      ++at;
+      continue;
+    }
+    const std::string_view name = take_name();
+    if (name != ".") parts.names.push_back(name);
+  }
+  return parts;
+}
+
+/// Without "..": each takes the name before it away.
+void fold_parents(std::vector<std::string_view>& names) {
+  std::vector<std::string_view> kept;
+  for (std::string_view name : names) {
+    if (name != "..") {
+      kept.push_back(name);
+    } else if (!kept.empty()) {
+      kept.pop_back();
+    }
+  }
+  names = std::move(kept);
+}
+
+std::string joined(const std::vector<std::string_view>& names, std::size_t from = 0) {
+  std::string out;
+  for (std::size_t i = from; i < names.size(); ++i) {
+    if (i > from) out += '/';
+    out += names[i];
+  }
+  return out;
+}
+
+std::optional<mode_t> mode_of(const fs::path& path) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0) return std::nullopt;
+  return info.st_mode;
+}
+
+/// "" when the path does not exist or cannot be followed.
+std::string real_path(const fs::path& path) {
+  const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
+  return real ? real.get() : "";
+}
+
+fs::path& data_folder_slot() {
+  static fs::path folder = [] {
+    std::error_code ignored;
+    const fs::path installed = own_program().parent_path().parent_path() / "share/tarnvel";
+    return fs::is_directory(installed, ignored) ? installed : fs::path(TARNVEL_SOURCE_DATA);
+  }();
+  return folder;
+}
+
+}  // namespace
+
+fs::path resolve(const fs::path& path) {
+  if (std::string real = real_path(path); !real.empty()) return real;
+
+  // Something is missing, perhaps what a link points to: name by name, then.
+  constexpr int MOST_LINKS = 40;
+  std::error_code error;
+  int links = 0;
+  fs::path done = "/";
+  std::vector<fs::path> ahead;  // the next name last
+  const auto push = [&ahead](const fs::path& more) {
+    std::vector<fs::path> names(more.begin(), more.end());
+    ahead.insert(ahead.end(), names.rbegin(), names.rend());
+  };
+  push(path);
+  if (!path.is_absolute()) push(fs::current_path(error));
+  while (!ahead.empty()) {
+    const fs::path name = std::move(ahead.back());
+    ahead.pop_back();
+    if (name.empty() || name == ".") continue;
+    if (name == "..") {
+      done = done.parent_path();
+      continue;
+    }
+    if (name == "/") {
+      done = name;
+      continue;
+    }
+    const fs::path target = fs::read_symlink(done / name, error);
+    if (error || ++links > MOST_LINKS) {
+      done /= name;
+    } else {
+      push(target);
+    }
+  }
+  return done;
+}
+
+fs::path resolve_strict(const fs::path& path) {
+  std::string real = real_path(path);
+  if (real.empty()) throw_os_error(errno, path.string());
+  return real;
+}
+
+std::string path_text(const fs::path& path) {
+  fs::path kept;
+  for (const fs::path& part : path) {
+    if (!part.empty() && part != ".") kept /= part;
+  }
+  return kept.empty() && !path.empty() ? "." : kept.string();
+}
+
+fs::path normalized(const fs::path& path) { return path_text(path.lexically_normal()); }
+
+std::optional<std::string> below(const fs::path& path, const fs::path& base, Style style) {
+  const std::string path_string = path.string(), base_string = base.string();
+  const Parts whole = parts_of(path_string, style), start = parts_of(base_string, style);
+  if (whole.root != start.root || whole.names.size() < start.names.size() ||
+      !std::equal(start.names.begin(), start.names.end(), whole.names.begin())) {
+    return std::nullopt;
+  }
+  return joined(whole.names, start.names.size());
+}
+
+std::string shown_path(const fs::path& path, const fs::path& base, Style style) {
+  if (std::optional<std::string> rest = below(path, base, style)) return *rest;
+  std::string text = path.string();
+  if (style == Style::WINDOWS) std::replace(text.begin(), text.end(), '\\', '/');
+  return text;
+}
+
+std::optional<std::string> relative(std::string_view path, std::string_view base, Style style) {
+  Parts to = parts_of(path, style), from = parts_of(base, style);
+  if (to.root != from.root) return std::nullopt;
+  fold_parents(to.names);
+  fold_parents(from.names);
+  const auto fork = std::mismatch(to.names.begin(), to.names.end(), from.names.begin(), from.names.end());
+  std::vector<std::string_view> names(static_cast<std::size_t>(from.names.end() - fork.second), "..");
+  names.insert(names.end(), fork.first, to.names.end());
+  return names.empty() ? "." : joined(names);
+}
+
+bool is_inside(const fs::path& path, const fs::path& folder) {
+  std::string inner = resolve(path).string(), outer = resolve(folder).string();
+  if (HOST_STYLE == Style::WINDOWS) {
+    inner = lower(inner);
+    outer = lower(outer);
+  }
+  return below(inner, outer).has_value();
+}
+
+bool path_less(const fs::path& a, const fs::path& b, Style style) {
+  std::string left = a.string(), right = b.string();
+  if (style == Style::WINDOWS) {
+    left = lower(left);
+    right = lower(right);
+  }
+  const Parts first = parts_of(left, style), second = parts_of(right, style);
+  return std::tie(first.root, first.names) < std::tie(second.root, second.names);
+}
+
+std::string suffix(std::string_view name) {
+  const std::size_t dot = name.rfind('.');
+  return dot == std::string_view::npos || dot == 0 ? "" : lower(name.substr(dot));
+}
+
+fs::path expand_home(std::string_view path) {
+  if (path == "~") return home_folder();
+  if (path.starts_with("~/")) return home_folder() / path.substr(2);
+  return path;
+}
+
+fs::path home_folder() {
+  if (std::string home = env("HOME"); !home.empty()) return home;
+  const passwd* user = getpwuid(getuid());
+  return user ? user->pw_dir : "/";
+}
+
+bool is_file(const fs::path& path) {
+  const std::optional<mode_t> mode = mode_of(path);
+  return mode && S_ISREG(*mode);
+}
+
+bool is_dir(const fs::path& path) {
+  const std::optional<mode_t> mode = mode_of(path);
+  return mode && S_ISDIR(*mode);
+}
+
+bool exists(const fs::path& path) { return mode_of(path).has_value(); }
+
+std::string safe_name(std::string_view s, Style style) {
+  constexpr std::size_t LONGEST = 200;  // bytes: systems allow 255, and callers add an ending
+  const std::string_view forbidden = style == Style::WINDOWS ? "/\\<>:\"|?*" : "/\\";
+  std::string name;
+  for (std::size_t at = 0; at < s.size();) {
+    const std::size_t start = at;
+    const char32_t c = next_char(s, at);
+    const bool control = c < 0x20 || (c >= 0x7F && c < 0xA0);
+    const bool bad = control || (c < 0x80 && forbidden.find(static_cast<char>(c)) != std::string_view::npos);
+    if (name.size() + at - start > LONGEST) break;
+    name += bad ? "_" : s.substr(start, at - start);
+  }
+  if (name == s && !s.empty() && s != "." && s != "..") return name;
+  return name + "-" + sha256_hex(s).substr(0, 8);
+}
+
+const fs::path& data_folder() { return data_folder_slot(); }
+
+void set_data_folder(const fs::path& folder) { data_folder_slot() = folder; }
+
+}  // namespace tarnvel

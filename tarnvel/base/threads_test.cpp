@@ -1,0 +1,122 @@
+#include "tarnvel/base/threads.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <chrono>
+#include <set>
+#include <thread>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/errors.h"
+
+namespace tarnvel {
+namespace {
+
+void sleep_ms(int milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
+
+TEST(StartThread, ReportsWhatEscapes) {
+  const Capture capture;
+  start_thread(
+      "sweeper", [] { throw ValueError("no broom"); }, true);
+  start_thread(
+      "asker", [] { throw ExitRequest("enough"); }, true);
+  join_foreground();
+  EXPECT_NE(capture.text().find("sweeper: ValueError: no broom\n"), std::string::npos);
+  EXPECT_NE(capture.text().find("asker: enough\n"), std::string::npos);
+}
+
+TEST(StartThread, OnlyForegroundThreadsAreAwaited) {
+  static Event& never = *new Event;  // awaited until the very end
+  std::atomic<bool> done = false;
+  start_thread("background", [] { never.wait(); });
+  start_thread(
+      "foreground", [&] { sleep_ms(50), done = true; }, true);
+  join_foreground();
+  EXPECT_TRUE(done);
+}
+
+TEST(ParallelFor, DoesEverythingOnceOnSeveralThreads) {
+  for (const std::size_t count : {0, 1, 2, 7, 10'000}) {
+    std::vector<std::atomic<int>> done(count);
+    parallel_for(count, [&](std::size_t i) { ++done[i]; });
+    for (const auto& times : done) ASSERT_EQ(times, 1);
+  }
+  std::mutex mutex;
+  std::set<std::thread::id> threads;
+  parallel_for(64, [&](std::size_t) {
+    sleep_ms(1);
+    parallel_for(4, [&](std::size_t) {
+      std::lock_guard lock(mutex);
+      threads.insert(std::this_thread::get_id());
+    });
+  });
+  EXPECT_LE(threads.size(), std::max(1u, std::thread::hardware_concurrency()))
+      << "work inside work adds none";
+  EXPECT_GE(threads.size(), std::min(2u, std::thread::hardware_concurrency()));
+}
+
+TEST(ParallelFor, ThrowsTheFirstFailureByIndex) {
+  for (int round = 0; round < 200; ++round) {
+    try {
+      parallel_for(1000, [&](std::size_t i) {
+        if (i == 300) sleep_ms(1);
+        if (i >= 300) throw ValueError(std::to_string(i));
+      });
+      FAIL();
+    } catch (const ValueError& error) {
+      ASSERT_EQ(error.message(), "300");
+    }
+  }
+}
+
+TEST(Event, IsAwaitedUntilSetOrLate) {
+  Event event;
+  EXPECT_FALSE(event.wait(0));
+  EXPECT_FALSE(event.wait(0.02));
+  std::jthread setter([&] { sleep_ms(20), event.set(); });
+  EXPECT_TRUE(event.wait());
+  EXPECT_TRUE(event.is_set());
+  event.clear();
+  EXPECT_FALSE(event.wait(0));
+}
+
+TEST(Event, CtrlCInterruptsTheWatchingThreadOnly) {
+  watch_interrupts();
+  Event event;
+  std::jthread other([&] { EXPECT_TRUE(event.wait(10)); });
+  std::jthread sender([] { sleep_ms(50), raise(SIGINT); });
+  EXPECT_THROW(event.wait(10), Interrupt);
+  EXPECT_FALSE(event.wait(0)) << "once only";
+  event.set();
+  other.join();
+  sender.join();
+  signal(SIGINT, SIG_DFL);
+}
+
+TEST(Event, TheSecondCtrlCEndsAProgramThatDoesNotListen) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((watch_interrupts(), raise(SIGINT), raise(SIGINT)), ::testing::ExitedWithCode(130), "");
+}
+
+TEST(Timer, RunsOnceUnlessCancelled) {
+  std::atomic<int> runs = 0;
+  Event ran;
+  const auto work = [&] { ++runs, ran.set(); };
+  {
+    Timer destroyed(0.02, work);
+    Timer cancelled(0.02, work);
+    cancelled.cancel();
+    cancelled.cancel();
+  }
+  sleep_ms(60);
+  EXPECT_EQ(runs, 0);
+  Timer timer(-1, work);
+  EXPECT_TRUE(ran.wait(10));
+  sleep_ms(20);
+  EXPECT_EQ(runs, 1);
+}
+
+}  // namespace
+}  // namespace tarnvel
