@@ -78,6 +78,16 @@ extern const char* const SKIP_NOT_YAML;
 extern const char* const SKIP_NO_CARD_BLOCK;
 extern const char* const SKIP_NO_KEY;
 
+/// A section folder and its card files in natural order, unread.
+struct SectionFiles {
+  std::string section;
+  std::vector<fs::path> files;
+  bool tracked = false;  // it has a `_progress.md`
+};
+/// All section folders in the order of their names; with `only`, just the files of that name in any letter
+/// case. `OsError` when the cards folder cannot be listed.
+std::vector<SectionFiles> _section_files(const Config& cfg, std::string_view only = "");
+
 /// Reads every card of the hub afresh, on all cores. `OsError` when the cards folder cannot be listed.
 Sections collect(const Config& cfg);
 std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config& cfg);

@@ -38,9 +38,10 @@ class ConfigError : public ValueError {
 /// A number that prints as the file spells it: 24 as "24", 24.0 as "24.0".
 struct Number {
   double value = 0;
-  std::string text;
+  std::string text = "0";
 
   Number() = default;
+  Number(int number);
   Number(double number);
   Number(double number, std::string spelling) : value(number), text(std::move(spelling)) {}
   operator double() const { return value; }
@@ -55,6 +56,11 @@ struct Section {
 struct CodeRepo {
   std::string id;
   std::string path;  // usable as it stands; may be empty
+};
+
+/// A line of the `knowledge` block, as written.
+struct KnowledgeEntry {
+  std::string path, kind, pattern, note;
 };
 
 struct Tier {
@@ -80,6 +86,7 @@ struct Config {
 
   std::vector<CodeRepo> code_repos;
   std::vector<std::string> remote_repos;
+  std::vector<KnowledgeEntry> knowledge;  // `resolve_knowledge` finds their files
 
   std::vector<Section> sections;
   std::vector<std::string> section_order;

@@ -43,6 +43,8 @@ const CardSection* find_section(const std::vector<CardSection>& sections, std::s
 std::string inner_text(std::string_view block);
 /// LF line ends, no leading blank lines, no trailing white space.
 std::string canonical_text(std::string_view text);
+/// With two blanks before every line that begins `## `, so that it cannot end a section.
+std::string indent_headings(std::string_view text);
 /// A whole section, ready to stand in a body; an empty line follows unless it is the `last` one.
 std::string render_block(std::string_view heading, std::string_view text, bool last);
 /// "✅ Acceptance (business) — v2" → "✅ Acceptance".

@@ -26,6 +26,9 @@ struct StatusEntry {
   bool operator==(const StatusEntry&) const = default;
 };
 Value to_json(const StatusEntry& entry);
+/// The entry whose name or alias is `word`, without regard to letter case and blanks around; null when
+/// there is none.
+const StatusEntry* find_status(const std::vector<StatusEntry>& table, std::string_view word);
 
 /// For each status that has a rule, in file order, the statuses that may follow it.
 using Transitions = std::vector<std::pair<std::string, std::vector<std::string>>>;

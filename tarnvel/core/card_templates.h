@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/config.h"
+#include "tarnvel/core/packs.h"
+
+/// Texts of new cards, nodes, release drafts. Keeps no state; any thread.
+namespace tarnvel::playbooks {
+
+using config::Config;
+
+// ---- Where cards lie
+
+/// The folder name of a story title; "misc" when nothing is left of it.
+std::string _slug(std::string_view title);
+/// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the
+/// hub does not have, or, where it declares none, that cannot be a section folder.
+std::string resolve_section(const Config& cfg, std::string_view section);
+/// The same, but a section folder that exists needs no declaration: cards made by hand may lie there.
+std::string _section_folder(const Config& cfg, std::string_view section);
+/// The folder of a story's cards; need not exist. Fails as `resolve_section`.
+fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story);
+/// The section's title as people see it, made from its id when it has none.
+std::string _section_title(const Config& cfg, const std::string& section);
+
+// ---- New cards
+
+/// The manager's words for the Request of a new card.
+struct RequestInput {
+  std::string by, on, text;
+  List attachments = {}, references = {};  // as `request::render_request_block` takes them
+};
+/// For a card without Request: an agent proposes it.
+struct NoRequest {};
+/// Nothing given: a Request of placeholders, for the manager to write.
+using CardRequest = std::variant<std::monostate, NoRequest, RequestInput>;
+
+struct CardOptions {
+  std::string task = {};                     // the title; the key when blank
+  std::optional<config::Number> hours = {};  // nothing: the hub's default
+  std::string layer = "backend";
+  bool functional = false;                         // the manager's intent, still without technical steps
+  const packs::PackCardType* card_type = nullptr;  // `task`, `field_values` and `parent` complete it
+  Map field_values = {};                           // of the card type's fields, by id
+  CardRequest request = {};                        // of functional cards only
+  std::string parent = {};                         // key of the node above
+  std::string type_id = {};                        // for cards without `card_type`
+  std::optional<fs::path> card_dir_override = {};  // instead of the story's folder
+};
+/// Writes a new card and returns its file, `<key in lower case>.md` in the story's folder. `ValueError`,
+/// before anything is written, for a bad section or key; `FileExists` when the card is there already.
+fs::path card_new(const Config& cfg, std::string_view key, std::string_view section, std::string_view story,
+                  const CardOptions& options = {});
+
+/// The text of a new Epic or Story node; `section` is a resolved id.
+std::string node_text(const Config& cfg, std::string_view key, const std::string& section,
+                      std::string_view type_id, std::string_view title, std::string_view parent = {},
+                      const CardRequest& request = {});
+/// The label of nodes that an agent proposed.
+inline constexpr std::string_view AGENT_AUTHORED_LABEL = "agent-authored";
+
+/// A value on a front-matter line: bare where it reads back as the same text, else in quotes. Line ends
+/// become blanks.
+std::string _yq(const Value& value);
+
+// ---- Releases
+
+/// Drafts to be completed with `fill`. {title} {epic} {language} {deploy} stand in the front matter as YAML
+/// values, {title_raw} and {tag} there inside double quotes and in the body as plain text.
+
+/// {key} {epic} {title} {title_raw} {tag} {language} {deploy} {date_line} {trace_rows} {outline} {today}
+/// {actor}
+extern const std::string_view RELEASE_NOTE_TEMPLATE;
+/// The same without {deploy}, with {pid}, the project id.
+extern const std::string_view USER_GUIDE_TEMPLATE;
+/// {title} {screen} {language}, all plain text: a chapter is no card.
+extern const std::string_view GUIDE_CHAPTER_TEMPLATE;
+
+}  // namespace tarnvel::playbooks

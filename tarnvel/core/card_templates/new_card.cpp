@@ -1,0 +1,196 @@
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_templates.h"
+#include "tarnvel/core/card_templates/texts.h"
+#include "tarnvel/core/request.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+/// Icons of the outer and the inner tier.
+constexpr std::array<std::string_view, 2> NODE_ICONS = {"🧩", "📖"};
+
+/// The parts of a card that carry the manager's words; empty or whole lines.
+struct RequestBlocks {
+  std::string rule, request, readback;
+};
+
+RequestBlocks request_blocks(const CardRequest& request) {
+  if (std::holds_alternative<NoRequest>(request)) return {};
+  RequestInput input = {request::REQUEST_PLACEHOLDER_BY, request::REQUEST_PLACEHOLDER_ON,
+                        request::REQUEST_PLACEHOLDER_TEXT};
+  if (const auto* given = std::get_if<RequestInput>(&request)) input = *given;
+  return {std::string(REQUEST_BANNER_RULE),
+          request::render_request_block(input.by, input.on, input.text, input.attachments, input.references) +
+              "\n",
+          std::string(request::READBACK_HEADING) + "\n\n" + request::READBACK_PLACEHOLDER + "\n\n"};
+}
+
+std::string or_else(std::string_view text, std::string_view fallback) {
+  const std::string_view trimmed = trim(text);
+  return std::string(trimmed.empty() ? fallback : trimmed);
+}
+
+/// The key as it is stored; it also names the card's file.
+std::string card_key(std::string_view given) {
+  const std::string key = upper(trim(given));
+  if (key.empty() || key.starts_with('.') || key.find_first_of("/\\\r\n") != std::string::npos) {
+    throw ValueError(literal(std::string(given)) + " is not a usable card key");
+  }
+  return key;
+}
+
+/// What every new card says about itself, ready to be shown.
+struct Titles {
+  std::string key, epic, story, task, parent;
+};
+
+std::string card_text(const Config& cfg, const Titles& titles, const CardOptions& options) {
+  std::string hierarchy;
+  if (!options.type_id.empty()) hierarchy += "  type: " + _yq(options.type_id) + "\n";
+  if (!titles.parent.empty()) hierarchy += "  parent: " + _yq(titles.parent) + "\n";
+  const RequestBlocks blocks = request_blocks(options.request);
+  return fill(options.functional ? FUNCTIONAL_CARD_TEMPLATE : CARD_TEMPLATE,
+              {{"key", titles.key},
+               {"key_y", _yq(titles.key)},
+               {"epic", titles.epic},
+               {"epic_y", _yq(titles.epic)},
+               {"story", titles.story},
+               {"story_y", _yq(titles.story)},
+               {"task", titles.task},
+               {"task_y", _yq(titles.task)},
+               {"layer_y", _yq(lower(or_else(options.layer, "backend")))},
+               {"hours", options.hours.value_or(cfg.default_hours).text},
+               {"hier", hierarchy},
+               {"parent_y", yaml_quote(titles.parent)},
+               {"request_rule", blocks.rule},
+               {"request_block", blocks.request},
+               {"readback_block", blocks.readback}});
+}
+
+std::string backlog_status(const Config& cfg, const packs::PackCardType& type) {
+  const auto& statuses = type.statuses.empty() ? cfg.statuses : type.statuses;
+  const auto backlog = std::ranges::find(statuses, "todo", &config::StatusEntry::stage);
+  return backlog != statuses.end() ? backlog->name : "To Do";
+}
+
+std::string flow_list(const Value& items) {
+  std::vector<std::string> texts;
+  if (items.is_list()) {
+    for (const Value& item : items.list()) texts.push_back(_yq(item));
+  } else {
+    const std::string text = field_text(items);
+    for (const std::string_view item : split(text, ",")) {
+      if (!trim(item).empty()) texts.push_back(_yq(trim(item)));
+    }
+  }
+  return "[" + join(texts, ", ") + "]";
+}
+
+std::string field_line(const packs::PackField& field, const Map& values) {
+  const Value* given = values.find(field.id);
+  const Value& value = given ? *given : field.default_value;
+  if (field.type == "tags") return "  " + field.id + ": " + flow_list(value) + "\n";
+  return "  " + field.id + ": " + _yq(value.is_null() ? "" : value) + "\n";
+}
+
+std::string checklist(std::string_view heading, const std::vector<std::string>& items) {
+  if (items.empty()) return "";
+  std::string text = "## " + std::string(heading) + "\n\n";
+  for (const std::string& item : items) text += "- [ ] " + item + "\n";
+  return text + "\n";
+}
+
+std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOptions& options) {
+  const packs::PackCardType& type = *options.card_type;
+  std::string text = "---\ncard:\n  key: " + _yq(titles.key) + "\n  story: " + _yq(titles.story) + "\n";
+  if (!type.id.empty()) text += "  type: " + _yq(type.id) + "\n";
+  text += "  task: " + _yq(titles.task) + "\n  summary: " + _yq(titles.task) + "\n";
+  if (!titles.parent.empty()) text += "  parent: " + _yq(titles.parent) + "\n";
+  text += "  dependsOn: []\n  status: " + _yq(backlog_status(cfg, type)) + "\n";
+  text += "  assignee: \"\"\n  labels: []\n";
+  for (const packs::PackField& field : type.fields) text += field_line(field, options.field_values);
+  if (cfg.scheduling == "time") text += "  estimate: M\n  estimateHours: " + cfg.default_hours.text + "\n";
+
+  text += "---\n\n# [" + titles.key + "] " + titles.task + "\n\n";
+  text += "> **" + titles.epic + "** › **" + titles.story + "**\n\n";
+  text += checklist("🟢 Ready when", type.ready);
+  for (const packs::BodySection& part : type.body_sections) {
+    text += "## " + part.title + "\n\n";
+    if (!part.required) text += "_Optional — delete this section if unused._\n";
+    if (!trim(part.hint).empty()) text += "<" + std::string(trim(part.hint)) + ">\n";
+    text += "\n";
+  }
+  return text + checklist("✅ Done when", type.done) + "## Progress log\n";
+}
+
+}  // namespace
+
+fs::path card_new(const Config& cfg, std::string_view key, std::string_view section, std::string_view story,
+                  const CardOptions& options) {
+  const auto& chosen = options.card_dir_override;
+  const std::string section_id = chosen ? _section_folder(cfg, section) : resolve_section(cfg, section);
+  const std::string stored_key = card_key(key);
+  const fs::path folder = chosen ? *chosen : cfg.cards / section_id / _slug(story);
+  const fs::path file = folder / (lower(stored_key) + ".md");
+  const Titles titles = {stored_key, _section_title(cfg, section_id), or_else(story, "General"),
+                         or_else(options.task, stored_key), upper(trim(options.parent))};
+  const std::string text =
+      options.card_type ? pack_card_text(cfg, titles, options) : card_text(cfg, titles, options);
+  make_folders(folder);
+  try {
+    create_new(file, decode_lossy(text));
+  } catch (const FileExists&) {
+    throw FileExists(path_text(file) + " already exists");
+  }
+  return file;
+}
+
+std::string node_text(const Config& cfg, std::string_view key, const std::string& section,
+                      std::string_view type_id, std::string_view title, std::string_view parent,
+                      const CardRequest& request) {
+  const auto& tiers = cfg.hierarchy;
+  const auto tier = std::ranges::find(tiers, type_id, &config::Tier::type);
+  const std::size_t index = tier != tiers.end() ? static_cast<std::size_t>(tier - tiers.begin()) : 0;
+  const std::string children =
+      index + 1 < tiers.size() ? cfg.tier_label(tiers[index + 1].type) + " nodes" : "technical cards";
+
+  const bool by_agent = std::holds_alternative<NoRequest>(request);
+  const std::string epic = _section_title(cfg, section);
+  RequestBlocks blocks = request_blocks(request);
+  // An agent tells there what it plans.
+  if (by_agent) blocks.readback = request_blocks({}).readback;
+  return fill(NODE_TEMPLATE, {{"key", std::string(key)},
+                              {"key_y", _yq(key)},
+                              {"type_y", _yq(type_id)},
+                              {"parent_y", yaml_quote(upper(trim(parent)))},
+                              {"epic", epic},
+                              {"epic_y", _yq(epic)},
+                              {"story_y", _yq(title)},
+                              {"task", std::string(title)},
+                              {"task_y", _yq(title)},
+                              {"icon", std::string(NODE_ICONS[std::min<std::size_t>(index, 1)])},
+                              {"tier_label_upper", upper(cfg.tier_label(type_id))},
+                              {"children_word", children},
+                              {"request_rule", blocks.rule},
+                              {"request_block", blocks.request},
+                              {"readback_block", blocks.readback},
+                              {"agent_note", std::string(by_agent ? AGENT_AUTHORED_NOTE : "")}});
+}
+
+std::string _yq(const Value& value) {
+  const std::string text = text_form(value);
+  // A title such as "no" or "007" would come back as another text.
+  const bool misread = value.is_text() && plain_ok(text, Place::BLOCK, ReadAs::SPELLED) &&
+                       !plain_ok(text, Place::BLOCK, ReadAs::SAME);
+  return misread ? yaml_quote(text) : card_scalar(text);
+}
+
+}  // namespace tarnvel::playbooks

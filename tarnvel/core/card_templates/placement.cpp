@@ -1,0 +1,46 @@
+#include <algorithm>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/card_templates.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+/// Folders that begin with "_" are no sections: their cards would never be seen.
+bool can_be_section(std::string_view name) {
+  return !name.empty() && !name.starts_with('.') && !name.starts_with('_') &&
+         name.find_first_of("/\\\r\n") == std::string_view::npos;
+}
+
+}  // namespace
+
+std::string _slug(std::string_view title) { return slug(title, "misc"); }
+
+std::string resolve_section(const Config& cfg, std::string_view section) {
+  const std::string name = folded(section);
+  const auto alias = cfg.section_aliases.find(name);
+  const std::string& id = alias != cfg.section_aliases.end() ? alias->second : name;
+  if (!cfg.sections.empty() && std::ranges::find(cfg.section_order, id) == cfg.section_order.end()) {
+    throw ValueError("unknown section '" + std::string(section) +
+                     "' — defined: " + join(cfg.section_order, ", "));
+  }
+  if (!can_be_section(id)) throw ValueError(literal(std::string(section)) + " is not a usable section name");
+  return id;
+}
+
+std::string _section_folder(const Config& cfg, std::string_view section) {
+  const bool there = can_be_section(section) && is_dir(cfg.cards / section);
+  return there ? std::string(section) : resolve_section(cfg, section);
+}
+
+fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story) {
+  return cfg.cards / resolve_section(cfg, section) / _slug(story);
+}
+
+std::string _section_title(const Config& cfg, const std::string& section) {
+  const auto title = cfg.section_titles.find(section);
+  return title != cfg.section_titles.end() ? title->second : display_name(section);
+}
+
+}  // namespace tarnvel::playbooks

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string_view>
+
+/// The texts of new cards, with `{name}` places to be filled. A name that ends in `_y` takes a YAML value,
+/// the same name without it the plain text.
+namespace tarnvel::playbooks {
+
+/// {key} {epic} {story} {task} {layer_y} {hours} {parent_y}; {hier}: whole front-matter lines.
+extern const std::string_view CARD_TEMPLATE;
+/// The same without {layer_y} and {hours}; {request_rule} {request_block} {readback_block}: whole lines.
+extern const std::string_view FUNCTIONAL_CARD_TEMPLATE;
+/// {key} {type_y} {parent_y} {epic} {story_y} {task} {icon} {tier_label_upper} {children_word} {agent_note},
+/// and the Request as above.
+extern const std::string_view NODE_TEMPLATE;
+
+extern const std::string_view REQUEST_BANNER_RULE;
+/// Stands in its place on a node that an agent proposes.
+extern const std::string_view AGENT_AUTHORED_NOTE;
+
+}  // namespace tarnvel::playbooks

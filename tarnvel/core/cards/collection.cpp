@@ -1,0 +1,136 @@
+#include <algorithm>
+#include <system_error>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+#include "tarnvel/core/cards/record.h"
+
+namespace tarnvel::cards {
+namespace {
+
+/// A card file with the keys of its order; ties are broken by the folder, so that a listing never depends on
+/// the file system.
+struct Candidate {
+  std::string name;
+  NaturalKey key;
+  fs::path path;
+
+  explicit Candidate(const fs::path& file) : name(file.filename().string()), key(name), path(file) {}
+};
+
+int natural_compare(const NaturalKey& a, std::string_view a_name, const NaturalKey& b,
+                    std::string_view b_name) {
+  const int order = a.compare(b);
+  return order != 0 ? order : a_name.compare(b_name);
+}
+
+bool is_card_name(std::string_view name) {
+  const bool markdown = HOST_STYLE == Style::WINDOWS ? lower(name).ends_with(".md") : name.ends_with(".md");
+  return markdown && !name.starts_with('_');
+}
+
+/// Adds the card files at any depth, or those called `only` (lower-cased). Passes over folders that cannot be
+/// listed and those behind links.
+void find_candidates(const fs::path& folder, const std::string& only, std::vector<Candidate>& found) {
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code ignored;
+    const std::string name = entry->path().filename().string();
+    if (is_card_name(name) && (only.empty() || lower(name) == only)) found.emplace_back(entry->path());
+    if (!entry->is_symlink(ignored) && entry->is_directory(ignored)) {
+      find_candidates(entry->path(), only, found);
+    }
+  }
+}
+
+SectionFiles section_files(const fs::path& folder, const std::string& only) {
+  std::vector<Candidate> found;
+  find_candidates(folder, only, found);
+  std::sort(found.begin(), found.end(), [](const Candidate& a, const Candidate& b) {
+    const int order = natural_compare(a.key, a.name, b.key, b.name);
+    return order != 0 ? order < 0 : path_less(a.path, b.path);
+  });
+  SectionFiles section{folder.filename().string(), {}, tarnvel::exists(folder / "_progress.md")};
+  section.files.reserve(found.size());
+  for (Candidate& candidate : found) section.files.push_back(std::move(candidate.path));
+  return section;
+}
+
+/// Configured sections first, in their order; the others stay in theirs.
+void sort_sections(const Config& cfg, Sections& sections) {
+  const auto& order = cfg.section_order;
+  std::stable_sort(sections.begin(), sections.end(), [&](const SectionCards& a, const SectionCards& b) {
+    return std::find(order.begin(), order.end(), a.section) <
+           std::find(order.begin(), order.end(), b.section);
+  });
+}
+
+}  // namespace
+
+Value to_json(const SkippedCard& skipped) {
+  return Map{{"path", skipped.path}, {"section", skipped.section}, {"reason", skipped.reason}};
+}
+
+std::vector<SectionFiles> _section_files(const Config& cfg, std::string_view only) {
+  std::vector<fs::path> folders;
+  std::error_code error;
+  for (fs::directory_iterator entry(cfg.cards, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code ignored;
+    const bool hidden = entry->path().filename().string().starts_with('_');
+    if (!hidden && entry->is_directory(ignored)) folders.push_back(entry->path());
+  }
+  if (error) throw_os_error(error.value(), path_text(cfg.cards));
+  std::sort(folders.begin(), folders.end(), [](const auto& a, const auto& b) { return path_less(a, b); });
+
+  std::vector<SectionFiles> sections(folders.size());
+  parallel_for(folders.size(), [&](std::size_t i) { sections[i] = section_files(folders[i], lower(only)); });
+  return sections;
+}
+
+std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config& cfg) {
+  // Every file has its place from the start, so that records are never moved about.
+  struct Place {
+    const fs::path& path;
+    CardRecord& card;
+    std::string skip_reason;
+  };
+  const std::vector<SectionFiles> folders = _section_files(cfg);
+  Sections sections;
+  std::vector<Place> places;
+  for (const SectionFiles& folder : folders) {
+    sections.push_back({folder.section, std::vector<CardRecord>(folder.files.size())});
+    for (std::size_t i = 0; i < folder.files.size(); ++i) {
+      places.push_back({folder.files[i], sections.back().cards[i], ""});
+    }
+  }
+  const StatusNames names(cfg);
+  parallel_for(places.size(), [&](std::size_t i) {
+    CardFile file = read_card(cfg, names, places[i].path);
+    if (file.card) places[i].card = std::move(*file.card);
+    places[i].skip_reason = std::move(file.skip_reason);
+  });
+
+  Sections kept;
+  std::vector<SkippedCard> skipped;
+  auto place = places.begin();
+  for (std::size_t i = 0; i < folders.size(); ++i) {
+    for (const fs::path& path : folders[i].files) {
+      std::string& reason = (place++)->skip_reason;
+      if (!reason.empty())
+        skipped.push_back({shown_path(path, cfg.root), folders[i].section, std::move(reason)});
+    }
+    std::erase_if(sections[i].cards, [](const CardRecord& card) { return card.key.empty(); });
+    if (folders[i].tracked || !sections[i].cards.empty()) kept.push_back(std::move(sections[i]));
+  }
+  sort_sections(cfg, kept);
+  return {std::move(kept), std::move(skipped)};
+}
+
+Sections collect(const Config& cfg) { return collect_with_skipped(cfg).first; }
+
+bool natural_less(std::string_view a, std::string_view b) {
+  return natural_compare(NaturalKey(a), a, NaturalKey(b), b) < 0;
+}
+
+}  // namespace tarnvel::cards

@@ -1,0 +1,158 @@
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/config/reading.h"
+
+namespace tarnvel::config {
+
+namespace {
+
+/// `lines` with the line ends that `text` has.
+std::string fitted(std::string_view lines, std::string_view text) {
+  const std::size_t end = text.find('\n');
+  const bool crlf = end != std::string_view::npos && end > 0 && text[end - 1] == '\r';
+  std::string plain = fold_crlf(std::string(lines));
+  return crlf ? replace_all(plain, "\n", "\r\n") : plain;
+}
+
+/// `text` with whole lines in place of those from `start` to `end`.
+std::string replaced(std::string_view text, std::size_t start, std::size_t end, std::string_view lines) {
+  std::string result(text.substr(0, start));
+  const bool last_line_open = start == text.size() && !text.empty() && !text.ends_with('\n');
+  if (last_line_open) result += fitted("\n", text);
+  return result + fitted(lines, text) + std::string(text.substr(end));
+}
+
+/// `lead` and the item's first line, then its further lines, two blanks deeper.
+std::string entry_lines(std::size_t indent, std::string_view lead, std::string_view item) {
+  std::string lines = std::string(indent, ' ') + std::string(lead);
+  if (item.ends_with('\n')) item.remove_suffix(1);
+  bool first = true;
+  for (std::string_view line : lines_lf(item)) {
+    if (!first) lines += "\n" + std::string(line.empty() ? 0 : indent + 1, ' ');
+    if (!line.empty()) lines += " " + std::string(line);
+    first = false;
+  }
+  return lines + "\n";
+}
+
+/// Where the value starts, past blanks and comments; `end` for a null without text.
+std::size_t value_start(std::string_view text, std::size_t pos, std::size_t end) {
+  while (pos < end) {
+    if (text[pos] == '#') {
+      pos = std::min(text.find('\n', pos), end);
+    } else if (std::string_view(" \t\r\n").find(text[pos]) != std::string_view::npos) {
+      ++pos;
+    } else {
+      return pos;
+    }
+  }
+  return end;
+}
+
+/// The lines of a key whose value (`[]`, `{}`, `~`, nothing) is empty, without that value.
+std::string bare_key(std::string_view text, const KeySpan& span) {
+  const std::size_t value = value_start(text, span.value, span.end);
+  std::size_t behind = value;
+  if (value < span.end) {
+    const char closing = text[value] == '[' ? ']' : '}';
+    behind = text[value] == '[' || text[value] == '{' ? text.find(closing, value) + 1
+                                                      : text.find_first_of(" \t\r\n", value);
+  }
+  behind = std::min(behind, span.end);
+  std::string lines(trim_right(text.substr(span.line, value - span.line)));
+  lines += text.substr(behind, span.end - behind);
+  return lines.ends_with('\n') ? lines : lines + "\n";
+}
+
+bool is_empty(const Value& value) {
+  return value.is_null() || (value.is_list() && value.list().empty()) ||
+         (value.is_map() && value.map().empty());
+}
+
+[[noreturn]] void refuse_flow(std::string_view key) {
+  throw ConfigError(std::string(key) + " is written on one line — edit it by hand");
+}
+
+/// Equal in kind, order and spelling of numbers; quotes and layout do not count.
+bool same_value(const Value& value, std::string_view item) {
+  return json_line(value) == json_line(yaml_load(entry_lines(0, "item:", item)).get("item"));
+}
+
+}  // namespace
+
+bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change) {
+  const std::lock_guard lock(config_lock(hub));
+  const std::string file = path_text(resolve(hub) / CONFIG_FILENAME);
+  const std::string old = read_file(file);
+  const std::string text = change(old);
+  if (text == old) return false;
+  try {
+    write_text(file, text);
+    load_config(hub);
+  } catch (const Error& error) {
+    if (read_bytes(file) != old) write_text(file, old);
+    throw ConfigError("save failed — previous configuration restored (" + error.message() + ")");
+  }
+  return true;
+}
+
+std::recursive_mutex& config_lock(const fs::path& hub) {
+  static std::mutex guard;
+  static std::map<fs::path, std::recursive_mutex> locks;
+  const std::lock_guard lock(guard);
+  return locks[resolve(hub)];
+}
+
+std::string yaml_item(std::string_view text) { return yaml_quote(text); }
+
+std::string splice_block(const std::string& text, const std::string& block, const std::string& key) {
+  if (const auto span = key_span(text, {key})) return replaced(text, span->line, span->end, block);
+  if (trim(text).empty()) return block;
+  const bool spaced = text.ends_with("\n\n") || text.ends_with("\n\r\n");
+  return replaced(text, text.size(), text.size(), spaced ? block : "\n" + block);
+}
+
+std::string set_entry(const std::string& text, std::string_view block, std::string_view key,
+                      const std::optional<std::string>& item) {
+  const std::string block_key(block), entry_key(key);
+  const std::string lead = entry_key + ":";
+  const auto outer = key_span(text, {block_key});
+  if (!outer) {
+    if (!item) return text;
+    return splice_block(text, block_key + ":\n" + entry_lines(2, lead, *item), block_key);
+  }
+
+  const Value document = yaml_load(text);
+  const Value& values = document.get(block_key);
+  if (const auto span = key_span(text, {block_key, entry_key})) {
+    if (!item) return replaced(text, span->line, span->end, "");
+    if (same_value(values.get(key), *item)) return text;
+    return replaced(text, span->line, span->end, entry_lines(span->indent, lead, *item));
+  }
+  if (!item && !values.map().has(key)) return text;
+  if (is_empty(values)) {
+    return replaced(text, outer->line, outer->end, bare_key(text, *outer) + entry_lines(2, lead, *item));
+  }
+  for (const auto& [sibling, ignored] : values.map()) {
+    const auto span = key_span(text, {block_key, sibling});
+    if (span && item) return replaced(text, outer->end, outer->end, entry_lines(span->indent, lead, *item));
+  }
+  refuse_flow(block);
+}
+
+std::string add_item(const std::string& text, std::string_view key, std::string_view item) {
+  const std::string list_key(key);
+  const auto span = key_span(text, {list_key});
+  if (!span) return splice_block(text, list_key + ":\n" + entry_lines(2, "-", item), list_key);
+  if (is_empty(yaml_load(text).get(key))) {
+    return replaced(text, span->line, span->end, bare_key(text, *span) + entry_lines(2, "-", item));
+  }
+  const std::size_t first = value_start(text, span->value, span->end);
+  if (first == span->end || text[first] != '-') refuse_flow(key);
+  const std::size_t line = text.rfind('\n', first) + 1;
+  return replaced(text, span->end, span->end, entry_lines(first - line, "-", item));
+}
+
+}  // namespace tarnvel::config

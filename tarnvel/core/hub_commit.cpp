@@ -1,0 +1,143 @@
+#include "tarnvel/core/hub_commit.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/identity.h"
+#include "tarnvel/core/knowledge.h"
+
+namespace tarnvel::hub_commit {
+namespace {
+
+using GitAnswer = std::optional<identity::GitResult>;
+using Args = std::vector<std::string>;
+
+constexpr double FILES_TIMEOUT = 30;  // seconds, for what looks at the files
+constexpr double LOOKUP_TIMEOUT = 10;
+constexpr std::size_t TAIL_LENGTH = 200;
+
+bool ok(const GitAnswer& answer) { return answer && answer->returncode == 0; }
+
+Args with_files(Args args, const std::vector<std::string>& files) {
+  args.push_back("--");
+  args.insert(args.end(), files.begin(), files.end());
+  return args;
+}
+
+void add_new(std::vector<std::string>& list, std::string_view item) {
+  if (!item.empty() && std::ranges::find(list, item) == list.end()) list.emplace_back(item);
+}
+
+/// What went wrong in a failed run, on one line.
+std::string tail(const GitAnswer& failed) {
+  if (!failed) return "git did not answer (is git installed and on PATH?)";
+  std::string text(trim(decode_lossy(failed->err)));
+  if (text.empty()) text = trim(decode_lossy(failed->out));
+
+  std::vector<std::string> all, telling;
+  for (std::string_view line : lines_any(text)) {
+    line = trim(line);
+    if (line.empty()) continue;
+    all.emplace_back(line);
+    for (const std::string_view start : {"error:", "fatal:", "! [", "ssh:", "remote:"}) {
+      if (line.starts_with(start)) telling.emplace_back(line);
+    }
+  }
+  return std::string(last(join(telling.empty() ? all : telling, " · "), TAIL_LENGTH));
+}
+
+/// The paths inside the repository, relative to it: files that exist, then deleted ones that git knows.
+std::vector<std::string> relative_files(const fs::path& hub, const fs::path& root,
+                                        const std::vector<fs::path>& paths) {
+  const fs::path top = resolve(root);
+  std::vector<std::string> kept, missing;
+  for (const fs::path& path : paths) {
+    const fs::path file = hub / path;
+    const std::optional<std::string> name = below(resolve(file), top);
+    if (name) add_new(tarnvel::exists(file) ? kept : missing, name->empty() ? "." : *name);
+  }
+  if (!missing.empty()) {
+    const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, missing), root, FILES_TIMEOUT);
+    if (ok(tracked)) {
+      for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
+    }
+  }
+  return kept;
+}
+
+void drop_ignored(const fs::path& root, std::vector<std::string>& files) {
+  std::string input;
+  for (const std::string& file : files) input += file + '\0';
+  const GitAnswer answer = identity::_git({"check-ignore", "--stdin", "-z"}, root, FILES_TIMEOUT, input);
+  if (!ok(answer)) return;
+  for (const std::string_view ignored : split(answer->out, std::string_view("\0", 1))) {
+    std::erase(files, ignored);
+  }
+}
+
+/// Why nothing was committed; "" when it was.
+std::string commit(const fs::path& root, std::vector<std::string> files, const std::string& message,
+                   const CommitOptions& options) {
+  if (files.empty()) return "nothing to commit — none of the files exist";
+  drop_ignored(root, files);
+  if (files.empty()) return "nothing to commit — every file is git-ignored";
+
+  const GitAnswer added = identity::_git(with_files({"add"}, files), root, FILES_TIMEOUT);
+  if (!ok(added)) return "git add failed: " + tail(added);
+  if (ok(identity::_git(with_files({"diff", "--cached", "--quiet"}, files), root, FILES_TIMEOUT))) {
+    return "nothing to commit — the files are unchanged";
+  }
+
+  Args args;
+  if (options.author && !options.author->first.empty()) {
+    const auto& [name, email] = *options.author;
+    args = {"-c", "user.name=" + name, "-c", "user.email=" + (email.empty() ? name : email)};
+  }
+  args.insert(args.end(), {"commit", "-q", "-m", message});
+  const GitAnswer committed = identity::_git(with_files(args, files), root, options.timeout);
+  return ok(committed) ? "" : "commit failed: " + tail(committed);
+}
+
+/// Why the commit was not shared; "" when it was.
+std::string push(const fs::path& root, double timeout) {
+  const GitAnswer upstream = identity::_git(
+      {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}, root, LOOKUP_TIMEOUT);
+  Args args = {"push", "--quiet"};
+  if (!ok(upstream) || trim(upstream->out).empty()) {
+    if (!ok(identity::_git({"remote", "get-url", "origin"}, root, LOOKUP_TIMEOUT))) {
+      return "no remote configured — the commit stays local";
+    }
+    args.insert(args.end(), {"-u", "origin", "HEAD"});
+  }
+  const GitAnswer pushed = identity::_git(args, root, timeout);
+  if (!pushed) {
+    return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
+           " s — the commit stays local";
+  }
+  return ok(pushed) ? "" : "push failed: " + tail(pushed);
+}
+
+}  // namespace
+
+CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& paths,
+                             const std::string& message, const CommitOptions& options) {
+  CommitResult result;
+  const std::optional<fs::path> root = knowledge::git_root(hub);
+  if (!root) {
+    result.note = "not a git repo — the change is in the file only";
+    return result;
+  }
+  result.root = root->string();
+  result.note = commit(*root, relative_files(hub, *root, paths), message, options);
+  if (!result.note.empty()) return result;
+
+  result.committed = true;
+  const GitAnswer id = identity::_git({"rev-parse", "--short", "HEAD"}, *root, LOOKUP_TIMEOUT);
+  if (ok(id)) result.sha = trim(id->out);
+  result.note = push(*root, options.timeout);
+  result.pushed = result.note.empty();
+  return result;
+}
+
+}  // namespace tarnvel::hub_commit

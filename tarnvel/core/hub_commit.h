@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+
+/// Commits and pushes named files of a hub.
+namespace tarnvel::hub_commit {
+
+inline constexpr double PUSH_TIMEOUT = 60;  // seconds
+
+struct CommitResult {
+  std::string root;        // the repository's folder; "" outside one
+  bool committed = false;  // the commit stays when only the push fails
+  bool pushed = false;
+  std::string sha;   // abbreviated id of the new commit
+  std::string note;  // why it stopped; "" after a push
+};
+
+struct CommitOptions {
+  /// Name and e-mail to record; nothing: git's own.
+  std::optional<std::pair<std::string, std::string>> author = std::nullopt;
+  /// Seconds for the commit and again for the push.
+  double timeout = PUSH_TIMEOUT;
+};
+
+/// Commits exactly these files (absolute, or relative to the hub; deleted ones too) and pushes the branch.
+/// Never asks a person anything; what git refuses is told in `note`, not thrown.
+CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& paths,
+                             const std::string& message, const CommitOptions& options = {});
+
+}  // namespace tarnvel::hub_commit

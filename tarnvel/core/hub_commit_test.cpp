@@ -1,0 +1,123 @@
+#include "tarnvel/core/hub_commit.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/support/folder.h"
+
+namespace tarnvel::hub_commit {
+namespace {
+
+using testing::Env;
+using testing::Folder;
+using testing::git;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+/// A hub below the top of a repository whose "origin" is a bare repository beside it.
+class HubCommit : public ::testing::Test {
+ protected:
+  HubCommit() {
+    folder.write("repo/hub/a.md", "a\n");
+    folder.write("repo/hub/b.md", "b\n");
+    folder.write("repo/.gitignore", "*.log\n");
+    testing::make_repository(root);
+    git(root, {"config", "user.name", "Ana"});
+    git(root, {"config", "user.email", "ana@example.org"});
+  }
+
+  void add_origin() {
+    git(folder.path(), {"init", "-q", "--bare", "origin.git"});
+    git(root, {"remote", "add", "origin", (folder / "origin.git").string()});
+  }
+
+  std::string committed_files() { return git(root, {"show", "--format=", "--name-status", "HEAD"}); }
+  std::string note(const std::vector<fs::path>& paths, const CommitOptions& options = {}) {
+    return commit_and_push(hub, paths, "note", options).note;
+  }
+
+  Folder folder;
+  const fs::path root = folder / "repo", hub = root / "hub";
+};
+
+TEST_F(HubCommit, pushes_exactly_the_named_files) {
+  add_origin();
+  folder.write("repo/hub/a.md", "new\n");
+  folder.write("repo/hub/*.md", "a name that looks like a pattern\n");
+  folder.write("repo/hub/other.md", "not named\n");
+  git(root, {"add", "hub/other.md"});
+  fs::remove(hub / "b.md");
+  const CommitResult result = commit_and_push(
+      hub, {"a.md", hub / "a.md", "b.md", "*.md", "never.md", "/etc/hostname"}, "change a", {});
+
+  EXPECT_EQ(result.note, "");
+  EXPECT_TRUE(result.committed && result.pushed);
+  EXPECT_EQ(result.root, root.string());
+  EXPECT_EQ(committed_files(), "A\thub/*.md\nM\thub/a.md\nD\thub/b.md");
+  EXPECT_EQ(git(root, {"log", "-1", "--format=%h %s %an %ce"}), result.sha + " change a Ana ana@example.org");
+  EXPECT_EQ(git(folder / "origin.git", {"rev-parse", "--short", "main"}), result.sha);
+  EXPECT_EQ(git(root, {"diff", "--cached", "--name-only"}), "hub/other.md");
+
+  folder.write("repo/hub/a.md", "newer\n");
+  EXPECT_TRUE(commit_and_push(hub, {"a.md"}, "again").pushed) << "with the upstream that was set";
+}
+
+TEST_F(HubCommit, says_why_there_is_nothing_to_commit) {
+  Folder outside;
+  outside.write("a.md", "a");
+  const CommitResult result = commit_and_push(outside.path(), {"a.md"}, "x");
+  EXPECT_EQ(result.note, "not a git repo — the change is in the file only");
+  EXPECT_EQ(result.root, "");
+
+  folder.write("repo/hub/x.log", "ignored");
+  EXPECT_EQ(note({"never.md", outside / "a.md"}), "nothing to commit — none of the files exist");
+  EXPECT_EQ(note({"x.log"}), "nothing to commit — every file is git-ignored");
+  EXPECT_EQ(note({"x.log", "a.md"}), "nothing to commit — the files are unchanged");
+}
+
+TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
+  folder.write("repo/hub/a.md", "1\n");
+  const CommitResult local = commit_and_push(hub, {"a.md"}, "x", {.author = std::pair("Bo", "")});
+  EXPECT_EQ(local.note, "no remote configured — the commit stays local");
+  EXPECT_TRUE(local.committed && !local.pushed);
+  EXPECT_EQ(git(root, {"log", "-1", "--format=%h %an %ae %cn"}), local.sha + " Bo Bo Bo");
+
+  add_origin();
+  const fs::path hook = folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\necho closed >&2\nexit 1\n");
+  fs::permissions(hook, fs::perms::owner_all);
+  folder.write("repo/hub/a.md", "2\n");
+  const CommitResult refused = commit_and_push(hub, {"a.md"}, "x");
+  EXPECT_THAT(refused.note, StartsWith("push failed: remote: closed"));
+  EXPECT_THAT(refused.note, HasSubstr(" · ! [remote rejected]"));
+  EXPECT_TRUE(refused.committed && !refused.pushed);
+
+  folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\nsleep 20\n");
+  folder.write("repo/hub/a.md", "3\n");
+  EXPECT_EQ(note({"a.md"}, {.timeout = 1.5}), "push did not finish within 1 s — the commit stays local");
+}
+
+TEST_F(HubCommit, failures_of_git_are_told_on_one_line) {
+  folder.write("repo/hub/a.md", "1\n");
+  folder.write("repo/.git/index.lock", "");
+  EXPECT_THAT(note({"a.md"}), StartsWith("git add failed: fatal: Unable to create"));
+  fs::remove(root / ".git/index.lock");
+
+  const fs::path hook =
+      folder.write("repo/.git/hooks/pre-commit", "#!/bin/sh\necho 'not\n\n today'\nexit 1\n");
+  fs::permissions(hook, fs::perms::owner_all);
+  EXPECT_EQ(note({"a.md"}), "commit failed: not · today");
+  folder.write("repo/.git/hooks/pre-commit", "#!/bin/sh\nprintf 'é%.0s' $(seq 300)\nexit 1\n");
+  std::string end;
+  for (int i = 0; i < 200; ++i) end += "é";
+  EXPECT_EQ(note({"a.md"}), "commit failed: " + end);
+}
+
+TEST_F(HubCommit, asks_no_one_for_a_password) {
+  git(root, {"remote", "add", "origin", "http://127.0.0.1:1/x.git"});
+  folder.write("repo/hub/a.md", "1\n");
+  EXPECT_THAT(note({"a.md"}, {.timeout = 20}), StartsWith("push failed: fatal: unable to access"));
+  const Env no_git("PATH", "/nowhere");
+  EXPECT_EQ(note({"a.md"}), "not a git repo — the change is in the file only");
+}
+
+}  // namespace
+}  // namespace tarnvel::hub_commit

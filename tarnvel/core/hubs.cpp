@@ -1,0 +1,218 @@
+#include "tarnvel/core/hubs.h"
+
+#include <algorithm>
+#include <functional>
+#include <set>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/value.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/registry.h"
+
+namespace tarnvel::hubs {
+namespace {
+
+/// Folders of tools and build results, which hold no hubs.
+constexpr std::string_view SKIP[] = {"__pycache__", "bin",      "build", "dist",   "env", "node_modules",
+                                     "obj",         "packages", "site",  "target", "venv"};
+/// The most subfolders that one search looks at.
+constexpr int MAX_DIRS = 4000;
+constexpr std::size_t CODE_MAX = 12;
+constexpr std::size_t SHORT_GUID = 8;
+constexpr std::string_view SEPARATORS = "/\\:";
+
+bool is_hub(const fs::path& folder) { return is_file(folder / config::CONFIG_FILENAME); }
+
+fs::path start_folder(const std::optional<fs::path>& start) { return resolve(start.value_or(".")); }
+
+/// The folder and everything above it, nearest first.
+std::vector<fs::path> upwards(fs::path folder) {
+  std::vector<fs::path> chain = {folder};
+  while (folder.has_relative_path()) chain.push_back(folder = folder.parent_path());
+  return chain;
+}
+
+/// In the order of the folder listing; nothing when it cannot be read.
+std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
+  std::vector<fs::path> found;
+  try {
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+      const std::string name = entry.path().filename().string();
+      if (name.starts_with('.') || std::ranges::find(SKIP, name) != std::end(SKIP)) continue;
+      if (entry.is_directory()) found.push_back(entry.path());
+    }
+  } catch (const fs::filesystem_error&) {
+    return {};
+  }
+  return found;
+}
+
+/// The first hub folder around `start` that is `wanted`: from `start` upwards, at each step the folder
+/// itself, its subfolders and theirs.
+std::optional<fs::path> search_tree(const fs::path& start,
+                                    const std::function<bool(const fs::path&)>& wanted) {
+  int seen = 0;
+  for (const fs::path& base : upwards(start)) {
+    if (is_hub(base) && wanted(base)) return base;
+    std::vector<fs::path> to_list = searchable_subfolders(base);
+    to_list.insert(to_list.begin(), base);
+    for (const fs::path& folder : to_list) {
+      std::vector<fs::path> children = searchable_subfolders(folder);
+      std::ranges::sort(children, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
+      for (const fs::path& child : children) {
+        if (++seen > MAX_DIRS) return {};
+        if (is_hub(child) && wanted(child)) return child;
+      }
+    }
+  }
+  return {};
+}
+
+/// The folders of the registry's active hubs, by guid.
+std::vector<std::pair<std::string, fs::path>> listed_hubs() {
+  std::vector<std::pair<std::string, fs::path>> hubs;
+  for (const auto& [guid, entry] : registry::list_hubs("active")) {
+    const std::string& path = entry.get("path").text();
+    if (!path.empty()) hubs.emplace_back(guid, path);
+  }
+  return hubs;
+}
+
+std::string no_hub_message(std::string_view pid, const fs::path& start) {
+  std::set<std::string> known;
+  for (const auto& [guid, folder] : listed_hubs()) {
+    std::optional<std::string> id = project_id_of(folder);
+    if (id && !id->empty()) known.insert(*std::move(id));
+  }
+  const std::string hint = known.empty() ? "no hubs are registered on this machine yet"
+                                         : "registered projects: " + join({known.begin(), known.end()}, ", ");
+  return "no hub found for project " + literal(pid) + ", searched the registry and the tree around " +
+         start.string() + " -- " + hint + ". Use --hub PATH once and it will be remembered.";
+}
+
+std::string ambiguous_message(std::string_view pid, const std::vector<fs::path>& hits) {
+  std::string text =
+      "project " + literal(pid) + " is ambiguous -- " + std::to_string(hits.size()) + " hubs declare it:";
+  for (const fs::path& hit : hits) text += "\n  " + hit.string();
+  return text + "\nPass --hub PATH to say which one.";
+}
+
+std::string_view short_guid(std::string_view guid) { return first(trim(guid), SHORT_GUID); }
+
+/// Guids come from outside: one that could lead to another folder names none.
+bool is_folder_name(std::string_view guid) {
+  return !guid.empty() && guid != "." && guid != ".." &&
+         guid.find_first_of(SEPARATORS) == std::string_view::npos;
+}
+
+}  // namespace
+
+std::optional<std::string> project_id_of(const fs::path& hub) {
+  try {
+    const Value document = yaml_load(read_text(hub / config::CONFIG_FILENAME));
+    const Value& id = document.get("project").get("id");
+    if (!truthy(id)) return {};
+    return std::string(trim(text_form(id)));
+  } catch (const Error&) {
+    return {};
+  }
+}
+
+std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start) {
+  for (const fs::path& folder : upwards(start_folder(start))) {
+    if (is_hub(folder)) return folder;
+  }
+  return {};
+}
+
+fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start) {
+  pid = trim(pid);
+  if (pid.empty()) throw ExitRequest("--project needs a project id (e.g. --project vantor)");
+  const fs::path from = start_folder(start);
+  const auto declares_pid = [&](const fs::path& folder) { return project_id_of(folder) == pid; };
+
+  for (const fs::path& folder : upwards(from)) {
+    if (is_hub(folder) && declares_pid(folder)) return folder;
+  }
+
+  std::vector<fs::path> hits;
+  std::set<fs::path> distinct;
+  for (const auto& [guid, folder] : listed_hubs()) {
+    if (!declares_pid(folder)) continue;
+    hits.push_back(folder);
+    distinct.insert(resolve(folder));
+  }
+  if (distinct.size() > 1) throw ExitRequest(ambiguous_message(pid, hits));
+  if (!hits.empty()) return *distinct.begin();
+
+  const std::optional<fs::path> found = search_tree(from, declares_pid);
+  if (!found) throw ExitRequest(no_hub_message(pid, from));
+  const fs::path hub = resolve(*found);
+  try {
+    registry::register_hub(hub);
+  } catch (const OsError&) {
+    // The next call searches again.
+  }
+  return hub;
+}
+
+std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest) {
+  const fs::path kept = resolve(dest);
+  std::vector<fs::path> removed;
+  for (const auto& [guid, folder] : listed_hubs()) {
+    if (resolve(folder) == kept || project_id_of(folder) != pid) continue;
+    registry::unregister(guid);
+    removed.push_back(folder);
+  }
+  return removed;
+}
+
+std::string clone_folder_name(const config::Config& cfg, std::string_view guid) {
+  std::string_view raw = trim(cfg.project_code);
+  if (raw.empty()) raw = cfg.project_id;
+  std::string code = upper(raw);
+  std::erase_if(code, [](char c) { return !(c >= 'A' && c <= 'Z') && !(c >= '0' && c <= '9'); });
+  code.resize(std::min(code.size(), CODE_MAX));
+  if (code.empty()) code = "HUB";
+
+  std::string name(trim(guid));
+  std::erase_if(name, [](char c) { return SEPARATORS.find(c) != std::string_view::npos; });
+  return code + "-" + std::string(short_guid(name));
+}
+
+bool folder_matches_guid(std::string_view name, std::string_view guid) {
+  guid = trim(guid);
+  if (!is_folder_name(guid)) return false;
+  const std::string ending = "-" + std::string(short_guid(guid));
+  return name == guid || (name.size() > ending.size() && name.ends_with(ending));
+}
+
+std::optional<fs::path> find_working_copy_folder(const fs::path& root, std::string_view guid) {
+  if (!is_folder_name(trim(guid))) return {};
+  const fs::path direct = root / guid;
+  if (is_hub(direct)) return direct;
+  for (const std::string& name : list_names(root)) {
+    if (folder_matches_guid(name, guid) && is_hub(root / name)) return root / name;
+  }
+  return {};
+}
+
+std::pair<fs::path, std::string> rename_to_readable(const fs::path& dest, const config::Config& cfg,
+                                                    std::string_view guid) {
+  const fs::path folder = path_text(dest);
+  const fs::path target = folder.parent_path() / clone_folder_name(cfg, guid);
+  if (!path_less(folder, target) && !path_less(target, folder)) return {dest, ""};
+
+  const std::string kept = "kept " + folder.filename().string() + " — ";
+  if (tarnvel::exists(target)) return {dest, kept + target.string() + " already exists"};
+  std::error_code error;
+  fs::rename(folder, target, error);
+  if (error) {
+    return {dest, kept + "could not rename to " + target.filename().string() + " (" + error.message() + ")"};
+  }
+  return {target, "→ " + target.string() + " (the readable folder: <CODE>-<guid8>)"};
+}
+
+}  // namespace tarnvel::hubs

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/core/config.h"
+
+/// Finds hubs on this machine and names their working copies.
+///
+/// A hub folder is one that holds `tarnvel.yml`. Everything is read afresh at every call.
+namespace tarnvel::hubs {
+
+/// The id that the hub's configuration declares, trimmed; nothing when it declares none or cannot be read.
+std::optional<std::string> project_id_of(const fs::path& hub);
+
+/// The nearest hub folder at or above `start` (nothing: the working folder), absolute.
+std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
+
+/// The hub folder of a project, absolute: the hub around `start` (nothing: the working folder), else the
+/// registered one, else one found near `start`, which is then registered. Throws `ExitRequest` with a
+/// message when there is none or more than one.
+fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start = {});
+
+/// Takes every other listing of the project out of the registry, so that `dest` is its only hub; the
+/// folders of the removed listings. `OsError` when the registry cannot be written.
+std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest);
+
+/// "SHOP-0d9f3c1e": the readable folder name of a working copy.
+std::string clone_folder_name(const config::Config& cfg, std::string_view guid);
+/// Whether a folder of that name is a working copy of the hub: named by its guid or by a readable name.
+bool folder_matches_guid(std::string_view name, std::string_view guid);
+/// The hub's working copy inside `root`; nothing when there is none, or `root` cannot be listed.
+std::optional<fs::path> find_working_copy_folder(const fs::path& root, std::string_view guid);
+/// Gives the working copy its readable name. Its path afterwards, and a line for the user: empty when
+/// there was nothing to do, else what happened or why the folder stays where it is.
+std::pair<fs::path, std::string> rename_to_readable(const fs::path& dest, const config::Config& cfg,
+                                                    std::string_view guid);
+
+}  // namespace tarnvel::hubs

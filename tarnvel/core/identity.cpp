@@ -1,0 +1,117 @@
+#include "tarnvel/core/identity.h"
+
+#ifndef _WIN32
+#include <pwd.h>
+#include <unistd.h>
+#endif
+
+#include <array>
+
+#include "tarnvel/base/text.h"
+
+namespace tarnvel::identity {
+
+namespace {
+
+constexpr double CONFIG_TIMEOUT = 10;
+
+/// Set inside git hooks; they would name another repository than the working folder does.
+constexpr const char* REPOSITORY_VARIABLES[] = {"GIT_DIR",    "GIT_WORK_TREE",  "GIT_INDEX_FILE",
+                                                "GIT_PREFIX", "GIT_COMMON_DIR", "GIT_OBJECT_DIRECTORY"};
+
+/// The first argument that is no option of git itself.
+std::string_view subcommand(const std::vector<std::string>& args) {
+  for (std::size_t i = 0; i < args.size(); ++i) {
+    if (!args[i].starts_with('-')) return args[i];
+    if (args[i] == "-C" || args[i] == "-c") ++i;
+  }
+  return "";
+}
+
+/// On one line, without control characters.
+std::string clean(std::string_view name) {
+  std::string text = decode_lossy(std::string(name)), out;
+  for (std::size_t pos = 0; pos < text.size();) {
+    char32_t c = next_char(text, pos);
+    bool control = c < 0x20 || (c >= 0x7F && c <= 0x9F);
+    if (!control || is_space(c)) append_char(out, c);
+  }
+  return collapse(out);
+}
+
+struct GitUser {
+  std::string name, email;
+};
+
+/// As git's configuration counts in the hub; empty where it has none.
+GitUser git_user(const fs::path& hub) {
+  GitUser user;
+  auto result = _git({"config", "-z", "--get-regexp", "^user\\.(name|email)$"}, hub, CONFIG_TIMEOUT);
+  if (!result) return user;
+  for (std::string_view entry : split(result->out, std::string_view("\0", 1))) {
+    // The last value counts.
+    std::size_t line_end = entry.find('\n');
+    if (line_end == std::string_view::npos) continue;
+    std::string value = clean(entry.substr(line_end + 1));
+    (entry.starts_with("user.name") ? user.name : user.email) = value;
+  }
+  return user;
+}
+
+std::string login_name() {
+  for (const char* variable : {"LOGNAME", "USER", "USERNAME"}) {
+    std::string name = clean(env(variable));
+    if (!name.empty()) return name;
+  }
+#ifndef _WIN32
+  passwd entry{}, *user = nullptr;
+  std::array<char, 4096> texts;
+  getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &user);
+  if (user) return clean(user->pw_name);
+#endif
+  return "";
+}
+
+std::string actor_of(const GitUser& user) {
+  for (std::string name :
+       {clean(env("TARNVEL_ACTOR")), user.name, user.email.substr(0, user.email.find('@')), login_name()}) {
+    if (!name.empty()) return name;
+  }
+  return "manager";
+}
+
+}  // namespace
+
+std::string actor(const fs::path& hub) { return actor_of(git_user(hub)); }
+
+std::optional<std::pair<std::string, std::string>> author(const fs::path& hub) {
+  GitUser user = git_user(hub);
+  std::string name = clean(env("TARNVEL_ACTOR"));
+  bool same = name.empty() || name == user.name;
+  if (same && !user.name.empty() && !user.email.empty()) return {};
+  return std::pair(actor_of(user), name.empty() ? user.email : "");
+}
+
+std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::path& cwd, double timeout,
+                              const std::string& input, const std::optional<Environment>& env) {
+  Environment variables = env ? *env : environment();
+  for (const char* name : REPOSITORY_VARIABLES) variables.erase(name);
+  variables["GIT_TERMINAL_PROMPT"] = "0";
+  variables["GIT_ASKPASS"] = "";
+  variables["SSH_ASKPASS_REQUIRE"] = "never";
+  variables["LANGUAGE"] = "en";
+  // `check-ignore` refuses literal paths.
+  if (subcommand(args) == "check-ignore") {
+    variables.erase("GIT_LITERAL_PATHSPECS");
+  } else {
+    variables["GIT_LITERAL_PATHSPECS"] = "1";
+  }
+
+  std::vector<std::string> argv = {"git"};
+  argv.insert(argv.end(), args.begin(), args.end());
+  RunResult result = run(argv, {.cwd = cwd, .env = std::move(variables), .input = input, .timeout = timeout});
+  if (!result.ran()) return {};
+  return GitResult{result.code, std::move(result.out), std::move(result.err)};
+}
+
+}  // namespace tarnvel::identity

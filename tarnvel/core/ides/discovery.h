@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/core/ides.h"
+
+/// Where launchers are looked for. What the rules ask of the machine is replaceable, so that those of every
+/// platform can be tested on any.
+namespace tarnvel::ides {
+
+enum class Platform { WINDOWS, MACOS, OTHER };
+
+struct Host {
+  Platform platform;
+  std::function<std::string(const std::string& name)> env;
+  fs::path home;
+  std::function<std::optional<fs::path>(const std::string& name)> which;
+};
+Host this_host();
+
+/// Where the launcher may have been installed, in the order in which it is looked for.
+std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host = this_host());
+/// A search of the machine.
+std::vector<IdeProbe> _find_launchers(const Host& host);
+
+/// Whether Windows runs it through the command interpreter.
+bool _is_script(const fs::path& launcher);
+/// An argument for a such a script. The interpreter reads the command line before the script does, so the
+/// argument comes in quotes, with nothing that means something to it. `OsError` when
+/// that cannot be done.
+std::string _script_argument(std::string_view text);
+
+}  // namespace tarnvel::ides

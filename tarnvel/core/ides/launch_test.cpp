@@ -1,0 +1,59 @@
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/core/ides/discovery.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::ides {
+namespace {
+
+using tarnvel::testing::Env;
+using tarnvel::testing::Folder;
+using ::testing::StartsWith;
+
+TEST(Launch, TellsWhyNothingWasOpened) {
+  const Env declared("TARNVEL_IDES", R"({"vscode": "/no/such/launcher"})");
+  EXPECT_EQ(launch("VSCode", "x").note,
+            "unknown IDE 'VSCode' — this engine offers: vscode, cursor, windsurf, rider, intellij, pycharm");
+  EXPECT_EQ(launch("rider", "x").note,
+            "Rider is not on this machine (not on PATH, not in its standard folder)");
+  const Launch failed = launch("vscode", "x");
+  EXPECT_FALSE(failed.opened);
+  EXPECT_THAT(failed.note, StartsWith("could not launch VS Code — "));
+}
+
+TEST(Launch, OpensTheTargetAndGoesOn) {
+  const Folder folder;
+  const fs::path launcher = folder.write("my launcher",
+                                         "#!/bin/sh\n"
+                                         "printf '%s|' \"$@\" > \"$0.args\"\n"
+                                         "mv \"$0.args\" \"$0.done\"\n"
+                                         "exec sleep 5\n");
+  fs::permissions(launcher, fs::perms::owner_all);
+  const Env declared("TARNVEL_IDES", json_line(Map{{"rider", launcher.string()}}));
+  const auto start = std::chrono::steady_clock::now();
+  const Launch opened = launch("rider", "/hubs/my shop/a&b $HOME.sln");
+  EXPECT_TRUE(opened.opened);
+  EXPECT_EQ(opened.note, "opened in Rider");
+  while (!fs::exists(folder / "my launcher.done") &&
+         std::chrono::steady_clock::now() - start < std::chrono::seconds(4)) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_EQ(folder.read("my launcher.done"), "/hubs/my shop/a&b $HOME.sln|");
+}
+
+TEST(Launch, NothingInATargetReachesTheCommandInterpreter) {
+  EXPECT_EQ(_script_argument("C:\\hubs\\a&b.sln"), "\"C:\\hubs\\a&b.sln\"");
+  EXPECT_EQ(_script_argument("%PATH%"), "\"%%cd:~,%PATH%%cd:~,%\"");
+  EXPECT_EQ(_script_argument("C:\\"), "\"C:\\\\\"");
+  for (const char* refused : {"a\" & calc \".sln", "a\nb", "a\rb"}) {
+    EXPECT_THROW(_script_argument(refused), OsError) << refused;
+  }
+}
+
+}  // namespace
+}  // namespace tarnvel::ides

@@ -1,0 +1,165 @@
+#include <algorithm>
+#include <atomic>
+#include <boost/interprocess/file_mapping.hpp>
+#include <boost/interprocess/mapped_region.hpp>
+#include <chrono>
+#include <unordered_map>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+#include "tarnvel/core/git_facts.h"
+#include "tarnvel/core/kb_search.h"
+#include "tarnvel/core/kb_search/index_file.h"
+#include "tarnvel/core/knowledge.h"
+
+namespace tarnvel::kb_search {
+namespace {
+
+namespace ipc = boost::interprocess;
+using FileTime = fs::file_time_type;
+
+/// File systems stamp files with a coarser clock than ours.
+constexpr std::chrono::milliseconds CLOCK_GRAIN(20);
+
+std::vector<knowledge::KnowledgeFile> governed_files(const fs::path& hub) {
+  std::vector<knowledge::KnowledgeFile> files = knowledge::list_files(hub);
+  std::erase_if(files, [](const auto& file) { return !knowledge::is_governed(file.file_class); });
+  return files;
+}
+
+/// When the stored index was begun: files that are older stand in it as they are. The index file carries
+/// that time as its own.
+FileTime indexed_at(const fs::path& hub) {
+  std::error_code error;
+  const FileTime time = fs::last_write_time(index_path(hub), error);
+  return error ? FileTime::min() : time;
+}
+
+bool is_unchanged(const fs::path& file, const KbFileEntry& entry, FileTime since) {
+  std::error_code error;
+  return fs::last_write_time(file, error) < since && !error &&
+         static_cast<std::int64_t>(fs::file_size(file, error)) == entry.bytes && !error;
+}
+
+/// Whether the index holds exactly these files, as they are now.
+bool is_current(const fs::path& hub, const KbIndex& index,
+                const std::vector<knowledge::KnowledgeFile>& files) {
+  if (index.files.size() != files.size()) return false;
+  const FileTime since = indexed_at(hub);
+  std::atomic<bool> current = true;
+  parallel_for(files.size(), [&](std::size_t i) {
+    const auto& [path, entry] = index.files[i];
+    if (path != files[i].path || !is_unchanged(hub / path, entry, since)) current = false;
+  });
+  return current;
+}
+
+/// What of an older index may be taken over.
+struct Reuse {
+  /// Entries of files that did not change since then, without a look into the file.
+  FileTime since = FileTime::min();
+  /// The ages; git takes seconds for them in a large repository.
+  bool ages = false;
+};
+
+struct Indexed {
+  std::optional<KbFileEntry> entry;  // nothing when the file cannot be read
+  bool split = false;
+};
+
+/// Takes over the `old` entry when the file is still the same.
+Indexed index_file(const fs::path& path, const std::string& file_class, KbFileEntry* old, FileTime since) {
+  if (old && is_unchanged(path, *old, since)) return {std::move(*old)};
+  std::string bytes;
+  try {
+    bytes = read_bytes(path);
+  } catch (const OsError&) {
+    return {};
+  }
+  KbFileEntry entry;
+  entry.sha = sha256_hex(bytes);
+  if (old && old->sha == entry.sha) return {std::move(*old)};
+  entry.bytes = static_cast<std::int64_t>(bytes.size());
+  entry.tokens = knowledge::est_tokens(bytes);
+  entry.file_class = file_class;
+  entry.sections = split_sections(decode_lossy(std::move(bytes)));
+  if (old) entry.age = old->age;
+  return {std::move(entry), true};
+}
+
+KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& files, KbIndex old,
+              Reuse reuse) {
+  std::unordered_map<std::string_view, KbFileEntry*> known;
+  for (auto& [path, entry] : old.files) known.emplace(path, &entry);
+
+  std::vector<Indexed> indexed(files.size());
+  parallel_for(files.size(), [&](std::size_t i) {
+    const fs::path path = hub / files[i].path;
+    const auto before = known.find(files[i].path);
+    indexed[i] =
+        index_file(path, files[i].file_class, before == known.end() ? nullptr : before->second, reuse.since);
+    if (indexed[i].entry && !reuse.ages) indexed[i].entry->age = git_facts::age_days(path);
+  });
+
+  KbIndex index;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (!indexed[i].entry) continue;
+    index.scanned += indexed[i].split;
+    index.sections += static_cast<int>(indexed[i].entry->sections.size());
+    index.files.emplace_back(files[i].path, *std::move(indexed[i].entry));
+  }
+  index.built_at = utc_seconds(wall_now());
+  return index;
+}
+
+/// Stores the index when the hub has a place for it.
+void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
+  if (!is_dir(hub / "docs")) return;
+  write_text(index_path(hub), write_index(index));
+  std::error_code ignored;
+  fs::last_write_time(index_path(hub), begun - CLOCK_GRAIN, ignored);
+}
+
+}  // namespace
+
+fs::path index_path(const fs::path& hub) { return hub / "docs" / INDEX_NAME; }
+
+KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
+  try {
+    const ipc::file_mapping file(index_path(hub).c_str(), ipc::read_only);
+    const ipc::mapped_region text(file, ipc::read_only);
+    return read_index({static_cast<const char*>(text.get_address()), text.get_size()}, wanted)
+        .value_or(KbIndex());
+  } catch (const ipc::interprocess_exception&) {
+    return {};
+  }
+}
+
+KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
+  const fs::path root = resolve(hub);
+  const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
+  KbIndex index = load_index(root, wanted);
+  if (!index.files.empty() && is_current(root, index, files)) return index;
+
+  const FileTime begun = FileTime::clock::now();
+  KbIndex old = load_index(root);
+  // Ages count days: the first new index of a day renews them.
+  const bool same_day = old.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
+  index = build(root, files, std::move(old), {.since = indexed_at(root), .ages = same_day});
+  store(root, index, begun);
+  return index;
+}
+
+KbIndex build_index(const fs::path& hub, bool force, bool save) {
+  const fs::path root = resolve(hub);
+  const FileTime begun = FileTime::clock::now();
+  KbIndex index = build(root, governed_files(root), force ? KbIndex() : load_index(root), {});
+  if (save) store(root, index, begun);
+  return index;
+}
+
+}  // namespace tarnvel::kb_search

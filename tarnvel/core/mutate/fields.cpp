@@ -1,0 +1,186 @@
+#include <algorithm>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/change_class.h"
+#include "tarnvel/core/mutate.h"
+
+namespace tarnvel::mutate {
+namespace {
+
+constexpr std::string_view NO_FRONT_MATTER = " has no frontmatter";
+
+/// The entry that the value names, as the vocabulary spells it.
+std::optional<std::string> listed(const auto& vocabulary, const Value& value) {
+  const std::string wanted = folded(text_form(value));
+  const auto entry = std::ranges::find_if(vocabulary, [&](const auto& e) { return folded(e) == wanted; });
+  if (entry == vocabulary.end()) return std::nullopt;
+  return std::string(*entry);
+}
+
+/// The wanted labels, then those on the card that the hub does not list: an editor that offers only listed
+/// labels must not take the others away.
+std::vector<std::string> merged_labels(const Value& wanted, const Value& current,
+                                       const std::vector<std::string>& listed_labels) {
+  std::vector<std::string> labels = _as_list(wanted);
+  const auto has = [](const std::vector<std::string>& list, const std::string& label) {
+    return std::ranges::find(list, label) != list.end();
+  };
+  const List on_card = current.is_text() ? List{current} : current.list();
+  // A label 1.10 without quotes reaches the editor as 1.1.
+  for (const Value& item : on_card) {
+    if (item.is_number() || item.is_bool()) std::ranges::replace(labels, text_form(item), source_text(item));
+  }
+  std::vector<std::string> kept;
+  std::vector<std::string> kept_folded;
+  for (const std::string& label : _as_list(on_card)) {
+    if (has(listed_labels, label) || has(labels, label) || has(kept_folded, lower(label))) continue;
+    kept.push_back(label);
+    kept_folded.push_back(lower(label));
+  }
+  labels.insert(labels.end(), kept.begin(), kept.end());
+  return labels;
+}
+
+/// What `render` gives; nothing when it finds no number or date where one must stand.
+std::optional<std::string> rendered(const auto& render) {
+  try {
+    return render();
+  } catch (const ValueError&) {
+    return std::nullopt;
+  }
+}
+
+/// The YAML text of an acceptable change; nothing for one that is refused.
+std::optional<std::string> accepted(std::string_view fm, const std::string& key, Value value,
+                                    const EditOptions& options) {
+  const bool core = std::ranges::find(WRITABLE, key) != WRITABLE.end();
+  const auto extra = options.writable_extra.find(key);
+  if ((!core && extra == options.writable_extra.end()) || value.is_null()) return std::nullopt;
+  const auto take = [&value](std::optional<std::string> entry) {
+    if (entry) value = *entry;
+    return entry.has_value();
+  };
+  bool ok = true;
+  if (key == "status") {
+    ok = (options.valid_statuses.empty() || listed(options.valid_statuses, value)) &&
+         (!options.allowed_next || listed(*options.allowed_next, value));
+  } else if (key == "priority") {
+    ok = take(listed(options.valid_priorities, value));
+  } else if (key == "issueType" && options.valid_task_types) {
+    ok = take(listed(*options.valid_task_types, value));
+  } else if (key == "changeClass") {
+    ok = take(options.valid_change_kinds ? listed(*options.valid_change_kinds, value)
+                                         : listed(change_class::KINDS, value));
+  } else if (key == "userFacing") {
+    value = change_class::valid_user_facing(value);
+    ok = truthy(value);
+  }
+  if (!ok) return std::nullopt;
+  return rendered([&] {
+    if (key == "labels" && options.listed_labels) {
+      value = merged_labels(value, _card_value(fm, key), *options.listed_labels);
+    }
+    return core ? _fmt(key, value) : _fmt_typed(extra->second, value);
+  });
+}
+
+/// The evidence fields by id.
+Map evidence_fields(const List& manifest) {
+  Map fields;
+  for (const Value& field : manifest) {
+    if (const std::string id = field_text(field.get("id")); !id.empty()) fields.set(id, field);
+  }
+  return fields;
+}
+
+/// Whether the status change needs all required evidence: a move into review, or the closing of a reviewed
+/// card.
+bool needs_evidence(const Map& front_matter, const Map& changes, const EditOptions& options) {
+  const Value* target = changes.find("status");
+  if (!target) return false;
+  if (listed(options.review_statuses, *target)) return true;
+  const Value& current = front_matter.get("card").get("status");
+  return listed(options.review_statuses, current) && listed(options.closed_statuses, *target);
+}
+
+/// Fills the result; the new front matter, or nothing when there is nothing to write.
+std::optional<std::string> edited(std::string_view fm, const Map& changes, const EditOptions& options,
+                                  CardEditResult& result) {
+  const Map fields = evidence_fields(options.evidence_manifest);
+  const Map front_matter = _load_front_matter(fm).value_or(Map());
+  Map values = front_matter.get("evidence").map();
+  Map evidence;
+  for (const auto& [id, value] : options.evidence_changes) {
+    const Value* field = fields.find(id);
+    std::optional<std::string> text;
+    if (field && !value.is_null()) {
+      text = rendered([&] { return _fmt_typed(field_text(field->get("type"), "text"), value); });
+    }
+    if (text) {
+      evidence.set(id, *text);
+      values.set(id, value);
+    } else {
+      result.rejected.push_back("evidence." + id);
+    }
+  }
+  if (needs_evidence(front_matter, changes, options)) {
+    for (const auto& [id, field] : fields) {
+      if (truthy(field.get("required")) && !_has_value(values.get(id))) result.missingEvidence.push_back(id);
+    }
+    if (!result.missingEvidence.empty()) return std::nullopt;
+  }
+  for (const auto& [key, value] : changes) {
+    if (auto text = accepted(fm, key, value, options)) {
+      result.applied.set(key, std::move(*text));
+    } else {
+      result.rejected.push_back(key);
+    }
+  }
+  result.evidence = std::move(evidence);
+  if (result.applied.empty() && result.evidence.empty()) return std::nullopt;
+  return _set_mapping_values(_set_mapping_values(fm, "card", result.applied, true), "evidence",
+                             result.evidence);
+}
+
+bool stamp_list(const fs::path& card, const std::string& key, std::string_view tag, std::string_view log,
+                std::optional<Date> today) {
+  const std::string new_tag(trim(tag));
+  const auto change = [&](std::string_view fm) -> std::optional<std::string> {
+    const Value current = _card_value(fm, key);
+    std::vector<std::string> tags;
+    if (current.is_list()) {
+      tags = _as_list(current);
+    } else if (current.is_map()) {
+      for (const auto& entry : current.map()) tags.push_back(entry.first);
+    } else if (current.is_text() && truthy(current)) {
+      tags = {current.text()};
+    } else if (truthy(current)) {
+      throw ValueError(key + " is " + literal(current) + ", not a list of tags");
+    }
+    if (new_tag.empty() || std::ranges::find(tags, new_tag) != tags.end()) return std::nullopt;
+    tags.push_back(new_tag);
+    return _set_mapping_values(fm, "card", {{key, _fmt_typed("tags", tags)}}, true);
+  };
+  return _edit_front_matter(card, NO_FRONT_MATTER, change, log, today);
+}
+
+}  // namespace
+
+CardEditResult edit_card(const fs::path& card, const Map& changes, const EditOptions& options) {
+  CardEditResult result;
+  const auto change = [&](std::string_view fm) { return edited(fm, changes, options, result); };
+  _edit_front_matter(card, NO_FRONT_MATTER, change, options.log, options.today);
+  return result;
+}
+
+bool stamp_released(const fs::path& card, std::string_view tag, std::string_view log,
+                    std::optional<Date> today) {
+  return stamp_list(card, "releasedIn", tag, log, today);
+}
+
+bool stamp_documented(const fs::path& card, std::string_view tag, std::string_view log,
+                      std::optional<Date> today) {
+  return stamp_list(card, "documentedIn", tag, log, today);
+}
+
+}  // namespace tarnvel::mutate

@@ -1,0 +1,50 @@
+#include "tarnvel/core/nodes/shared.h"
+
+#include <map>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+
+namespace tarnvel::nodes {
+
+NodeError _refuse(int status, std::string_view error, std::string_view field) {
+  return {status, refusal_payload(error, {{"field", field}})};
+}
+
+std::recursive_mutex& _hub_lock(const fs::path& hub) {
+  static std::mutex guard;
+  static std::map<fs::path, std::recursive_mutex> locks;
+  const std::lock_guard lock(guard);
+  return locks[resolve(hub)];
+}
+
+Located _card(const Config& cfg, std::string_view key, std::string_view field) {
+  auto [card, section] = find_card(cfg, key);
+  if (!card) throw _refuse(404, "unknown card " + std::string(trim(key)), field);
+  return {std::move(*card), std::move(section)};
+}
+
+Located _node(const Config& cfg, std::string_view key, std::string_view field) {
+  Located found = _card(cfg, key, field);
+  if (!found.card.node) throw _refuse(409, upper(found.card.key) + " is not a Story/Epic node", field);
+  return found;
+}
+
+NewFiles::~NewFiles() {
+  std::error_code ignored;  // a folder that others have used meanwhile stays
+  for (auto path = made_.rbegin(); path != made_.rend(); ++path) fs::remove(*path, ignored);
+}
+
+void NewFiles::make_folders(const fs::path& folder) {
+  std::vector<fs::path> missing;
+  for (fs::path at = folder; !exists(at); at = at.parent_path()) missing.push_back(at);
+  made_.insert(made_.end(), missing.rbegin(), missing.rend());
+  tarnvel::make_folders(folder);
+}
+
+void NewFiles::create(const fs::path& file, std::string_view bytes) {
+  create_new(file, bytes);
+  made_.push_back(file);
+}
+
+}  // namespace tarnvel::nodes

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/core/nodes.h"
+
+/// What the sources of this library share.
+namespace tarnvel::nodes {
+
+/// The card type of the outer and the inner tier; "" in a hub without nodes.
+std::string _outer_type(const Config& cfg);
+std::string _inner_type(const Config& cfg);
+
+struct Located {
+  cards::CardRecord card;
+  std::string section;
+};
+/// Refuses an unknown card with 404, in the name of the request's `field`.
+Located _card(const Config& cfg, std::string_view key, std::string_view field = "key");
+/// The same, and with 409 one that is no node.
+Located _node(const Config& cfg, std::string_view key, std::string_view field = "key");
+
+/// The files and folders that a call makes: they vanish with this object unless the call ends well.
+class NewFiles {
+ public:
+  NewFiles() = default;
+  ~NewFiles();
+  NewFiles(const NewFiles&) = delete;
+  NewFiles& operator=(const NewFiles&) = delete;
+
+  /// Makes the folder and all missing parents.
+  void make_folders(const fs::path& folder);
+  /// `FileExists` when anything has that name already.
+  void create(const fs::path& file, std::string_view bytes);
+  /// Takes in a file that was made elsewhere.
+  void add(const fs::path& file) { made_.push_back(file); }
+  void keep() { made_.clear(); }
+
+ private:
+  std::vector<fs::path> made_;
+};
+
+/// Gives out free keys, one after the other.
+class Keys {
+ public:
+  Keys(const Config& cfg, const std::set<std::string>& taken);
+  std::string next();
+
+ private:
+  std::string prefix_;
+  std::int64_t last_ = 0;
+};
+
+/// A folder for a node of that title, in no use yet.
+fs::path _free_folder(const fs::path& parent, std::string_view title);
+/// `store_attachments`, undone with `made`.
+std::vector<std::string> _store(const Config& cfg, std::string_view key, const Value& files, NewFiles& made);
+
+}  // namespace tarnvel::nodes

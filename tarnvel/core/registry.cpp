@@ -1,0 +1,210 @@
+#include "tarnvel/core/registry.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <iostream>
+#include <mutex>
+#include <system_error>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/process.h"
+
+namespace tarnvel::registry {
+
+namespace {
+
+constexpr double MOST_DAYS = 36'500;
+
+struct Contents {
+  Map root;
+  bool broken = false;  // the file holds something else; it must not be written over
+
+  const Map& hubs() const { return root.get("hubs").map(); }
+};
+
+Contents read() {
+  std::string bytes;
+  try {
+    bytes = read_bytes(_registry_file());
+  } catch (const FileMissing&) {
+    return {};
+  }
+  std::string problem;
+  try {
+    const Value value = json_parse(bytes);
+    const Value& hubs = value.get("hubs");
+    if (value.is_map() && (hubs.is_null() || hubs.is_map())) return {value.map()};
+    problem = "it holds no list of hubs";
+  } catch (const ParseError& error) {
+    problem = error.message();
+  }
+  static std::atomic<bool> told = false;
+  if (!told.exchange(true)) {
+    std::cerr << "the hub registry " << _registry_file().string() << " counts as empty: " << problem << "\n";
+  }
+  return {{}, true};
+}
+
+/// Moves a broken file out of the way, to a name that is free.
+void keep_broken_file(const fs::path& file) {
+  fs::path kept = file.string() + ".bad";
+  for (int n = 2; tarnvel::exists(kept); ++n) kept = file.string() + ".bad" + std::to_string(n);
+  std::error_code error;
+  fs::rename(file, kept, error);
+  if (error) throw_os_error(error.value(), file.string());
+}
+
+/// Reads the registry, lets `change` work on it and writes it when `change` says so; alone among all
+/// threads and processes.
+void update(const std::function<bool(Map& root, Map& hubs)>& change) {
+  static std::mutex mutex;
+  const std::lock_guard guard(mutex);
+  const fs::path file = _registry_file();
+  make_folders(file.parent_path());
+  std::optional<FileLock> lock;
+  try {
+    lock.emplace(file.parent_path() / "registry.lock", 5);
+  } catch (const OsError& error) {
+    if (error.code() != static_cast<int>(std::errc::operation_would_block)) throw;
+    throw OsError("the hub registry is in use", error.code());
+  }
+
+  Contents contents = read();
+  Map root{{"version", 1}, {"retention_days", nullptr}, {"hubs", Map{}}};
+  root.merge(contents.root);
+  if (!change(root, root["hubs"].make_map())) return;
+  if (contents.broken) keep_broken_file(file);
+  write_text(file, json_pretty(root) + "\n");
+}
+
+/// The entry that must be there.
+Value& listed(Map& hubs, std::string_view guid) {
+  Value* entry = hubs.find(guid);
+  if (!entry) throw LookupError("no hub " + std::string(guid) + " in the registry", std::string(guid));
+  return *entry;
+}
+
+fs::path existing_folder(const fs::path& path) {
+  fs::path folder = resolve(path);
+  if (!is_dir(folder)) throw OsError("no such folder: " + path.string());
+  return folder;
+}
+
+/// "" when no entry has that path.
+std::string guid_at(const Map& hubs, const fs::path& folder) {
+  for (const auto& [guid, entry] : hubs) {
+    const fs::path listed_path = entry.get("path").text();
+    if (!path_less(listed_path, folder) && !path_less(folder, listed_path)) return guid;
+  }
+  return "";
+}
+
+bool well_formed(std::string_view guid) {
+  constexpr std::string_view SIGNS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
+  return guid.size() >= 8 && guid.size() <= 64 && guid.find_first_not_of(SIGNS) == std::string_view::npos;
+}
+
+bool activate(Value& entry) {
+  if (entry.get("state").text() == "active") return false;
+  entry["state"] = "active";
+  entry.make_map().erase("trashed_at");
+  return true;
+}
+
+}  // namespace
+
+Map list_hubs(std::string_view state) {
+  const Contents contents = read();
+  Map found;
+  for (const auto& [guid, entry] : contents.hubs()) {
+    if (entry.get("state").text() == state && !entry.get("path").text().empty()) found.set(guid, entry);
+  }
+  return found;
+}
+
+std::string register_hub(const fs::path& hub, std::string_view cloud, std::string_view guid) {
+  const fs::path folder = existing_folder(hub);
+  std::string result;
+  update([&](Map&, Map& hubs) {
+    result = guid_at(hubs, folder);
+    if (result.empty()) {
+      result = well_formed(guid) && !hubs.has(guid) ? std::string(guid) : uuid4();
+      hubs.set(result, Map{{"path", folder.string()},
+                           {"state", "active"},
+                           {"cloud", cloud},
+                           {"registered_at", utc_seconds(wall_now())}});
+      return true;
+    }
+    Value& entry = hubs[result];
+    bool changed = activate(entry);
+    if (!cloud.empty() && entry.get("cloud").text() != cloud) {
+      entry["cloud"] = cloud;
+      changed = true;
+    }
+    return changed;
+  });
+  return result;
+}
+
+void unregister(std::string_view guid) {
+  update([&](Map&, Map& hubs) { return hubs.erase(guid); });
+}
+
+void trash_hub(std::string_view guid) {
+  update([&](Map&, Map& hubs) {
+    Value& entry = listed(hubs, guid);
+    if (entry.get("state").text() == "trashed") return false;
+    entry["state"] = "trashed";
+    entry["trashed_at"] = utc_seconds(wall_now());
+    return true;
+  });
+}
+
+void restore_hub(std::string_view guid) {
+  update([&](Map&, Map& hubs) {
+    Value& entry = listed(hubs, guid);
+    existing_folder(entry.get("path").text());
+    return activate(entry);
+  });
+}
+
+std::string guid_of(const fs::path& hub) {
+  const fs::path folder = resolve(hub);
+  return is_dir(folder) ? guid_at(read().hubs(), folder) : "";
+}
+
+Map entry_of(std::string_view guid) { return read().hubs().get(guid).map(); }
+
+std::optional<double> get_retention() {
+  const Contents contents = read();
+  const Value& days = contents.root.get("retention_days");
+  if (!days.is_number() || !(days.real() >= 0 && days.real() <= MOST_DAYS)) return std::nullopt;
+  return days.real();
+}
+
+void set_retention(std::optional<double> days) {
+  if (days && !(*days >= 0 && *days <= MOST_DAYS)) {
+    throw ValueError("retention days must be a number from 0 to 36500");
+  }
+  update([&](Map& root, Map&) {
+    Value value;
+    if (days) value = *days == std::floor(*days) ? Value(static_cast<std::int64_t>(*days)) : Value(*days);
+    root.set("retention_days", value);
+    return true;
+  });
+}
+
+fs::path registry_folder() {
+  const std::string folder = env("TARNVEL_REGISTRY_DIR");
+  return folder.empty() ? home_folder() / ".tarnvel" : fs::path(folder);
+}
+
+fs::path _registry_file() { return registry_folder() / "registry.json"; }
+
+}  // namespace tarnvel::registry

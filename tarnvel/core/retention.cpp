@@ -1,0 +1,117 @@
+#include "tarnvel/core/retention.h"
+
+#include <chrono>
+#include <cmath>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/identity.h"
+#include "tarnvel/core/registry.h"
+
+namespace tarnvel::retention {
+namespace {
+
+constexpr double GIT_TIMEOUT = 15;  // seconds
+
+struct Verdict {
+  bool recoverable;
+  std::string_view reason;
+};
+
+/// What git prints, trimmed; nothing when it fails.
+std::optional<std::string> git_output(const fs::path& folder, const std::vector<std::string>& args) {
+  const std::optional<identity::GitResult> result = identity::_git(args, folder, GIT_TIMEOUT);
+  if (!result || result->returncode != 0) return {};
+  return std::string(trim(result->out));
+}
+
+bool lies_below(const fs::path& folder, const fs::path& top) {
+  return is_inside(folder, top) && !is_inside(top, folder);
+}
+
+/// Whether git could give the hub folder back.
+Verdict git_recoverable(const fs::path& hub) {
+  if (!is_dir(hub)) return {false, "path unreachable (cannot inspect — never destroyed)"};
+  if (git_output(hub, {"rev-parse", "--is-inside-work-tree"}) != "true") {
+    return {false, "not in a git work tree (untracked project — real loss)"};
+  }
+  const std::string top = git_output(hub, {"rev-parse", "--show-toplevel"}).value_or("");
+  if (top.empty()) return {false, "cannot resolve git toplevel"};
+  try {
+    if (!lies_below(resolve_strict(hub), resolve_strict(top))) {
+      return {false, "hub is the git repo root (.git inside — removal destroys history)"};
+    }
+  } catch (const OsError&) {
+    return {false, "cannot resolve paths"};
+  }
+  if (git_output(hub, {"ls-files", "--", "."}).value_or("").empty()) {
+    return {false, "no tracked files under the hub (untracked — real loss)"};
+  }
+  // A user's git settings may hide untracked files and changed submodules.
+  const std::optional<std::string> changes = git_output(
+      hub, {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=none", "--", "."});
+  if (!changes) return {false, "git status failed"};
+  if (!changes->empty()) return {false, "uncommitted or untracked changes present (would be lost)"};
+  return {true, "git-tracked and clean (recoverable from history)"};
+}
+
+bool is_due(const Value& trashed_at, Time now, double days) {
+  const std::optional<Time> trashed = parse_time(trashed_at.text());
+  const std::chrono::duration<double, std::ratio<86400>> policy(days);
+  return trashed && now - *trashed >= policy;
+}
+
+/// 30 rather than 30.0.
+Value day_count(double days) {
+  return days == std::trunc(days) ? Value(static_cast<std::int64_t>(days)) : Value(days);
+}
+
+void append_audit(const Map& record) {
+  const fs::path folder = registry::_registry_file().parent_path();
+  make_folders(folder);
+  append_line(folder / "retention-audit.jsonl", json_line_ascii(record));
+}
+
+}  // namespace
+
+TrashSweepReport sweep_trash(const SweepOptions& options) {
+  TrashSweepReport report;
+  report.policy = registry::get_retention();
+  report.dry_run = options.dry_run;
+  report.forced = options.force;
+  if (!report.policy) return report;
+
+  const Time now = options.now.value_or(wall_now());
+  for (const auto& [guid, entry] : registry::list_hubs("trashed")) {
+    if (!is_due(entry.get("trashed_at"), now, *report.policy)) continue;
+    const std::string path = entry.get("path").text();
+    const auto [recoverable, reason] = git_recoverable(path);
+    if (!recoverable && !options.force) {
+      report.skipped.push_back({guid, path, std::string(reason)});
+      continue;
+    }
+    const SweptHub hub = {guid, path, recoverable, !recoverable};
+    if (!options.dry_run) {
+      if (is_dir(path) && !options.remove(path)) {
+        report.skipped.push_back(
+            {guid, path,
+             "could not be removed completely — when nothing holds it any more, sweep again with --force"});
+        continue;
+      }
+      registry::unregister(guid);
+      append_audit({{"ts", utc_seconds(now)},
+                    {"guid", guid},
+                    {"path", path},
+                    {"policy_days", day_count(*report.policy)},
+                    {"recoverable", recoverable},
+                    {"forced", hub.forced},
+                    {"reason", reason}});
+    }
+    report.swept.push_back(hub);
+  }
+  return report;
+}
+
+}  // namespace tarnvel::retention

@@ -1,0 +1,421 @@
+#include "tarnvel/core/sources.h"
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_set>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+
+namespace tarnvel::sources {
+namespace {
+
+constexpr std::size_t MOST_FILES_PER_ROOT = 2000;
+constexpr double MEGABYTE = 1024 * 1024;
+constexpr std::string_view ROOT_PREFIX = "dir:";
+
+struct KindRow {
+  std::string_view kind;
+  std::string_view extensions;
+  bool document;
+};
+constexpr KindRow KINDS[] = {
+    {"markdown", ".md .markdown", true},
+    {"text", ".txt .rst .adoc", true},
+    {"pdf", ".pdf", true},
+    {"word", ".doc .docx .odt .rtf", true},
+    {"sheet", ".xls .xlsx .ods .csv .tsv", true},
+    {"slides", ".ppt .pptx .odp", true},
+    {"image", ".png .jpg .jpeg .gif .webp .svg .bmp", false},
+    {"data", ".json .yml .yaml .xml .sql", false},
+};
+
+const KindRow* kind_row(std::string_view file_name) {
+  const std::string extension = suffix(file_name);
+  for (const KindRow& row : KINDS) {
+    const std::vector<std::string_view> extensions = split(row.extensions, " ");
+    if (std::ranges::find(extensions, extension) != extensions.end()) return &row;
+  }
+  return nullptr;
+}
+
+// The list of a hub ------------------------------------------------------------------------------------
+
+fs::path list_file(const fs::path& hub) { return hub / "cards/_files/.sources.json"; }
+
+Value read_list(const fs::path& hub) {
+  const fs::path file = list_file(hub);
+  try {
+    return json_parse(read_bytes(file));
+  } catch (const FileMissing&) {
+    return Map();
+  } catch (const ParseError& e) {
+    throw OsError("the list of sources cannot be read (" + e.message() + "): " + file.string());
+  }
+}
+
+/// Hands the list to `change` and stores it when it changed; one thread at a time for each hub.
+template <typename Change>
+auto change_list(const fs::path& hub, const Change& change) {
+  const std::scoped_lock lock(config::config_lock(hub));
+  const Value old = read_list(hub);
+  Value list = old;
+  auto result = change(list);
+  if (list != old) {
+    make_folders(list_file(hub).parent_path());
+    write_text(list_file(hub), json_pretty(list) + "\n");
+  }
+  return result;
+}
+
+Value* find_entry(Value& entries, std::string_view key, std::string_view value) {
+  List& list = entries.make_list();
+  const auto found =
+      std::ranges::find_if(list, [&](const Value& entry) { return entry.get(key).text() == value; });
+  return found == list.end() ? nullptr : &*found;
+}
+
+SourceRecord source_record(const Value& entry) {
+  return {entry.get("rel").text(), entry.get("kind").text(), entry.get("note").text(),
+          entry.get("origin").text(), entry.get("added").text()};
+}
+
+RootRecord root_record(const Value& entry) {
+  return {entry.get("id").text(), entry.get("path").text(), entry.get("kind").text(),
+          entry.get("note").text(), entry.get("added").text()};
+}
+
+void update(Value& entry, std::string_view key, std::string_view text) {
+  if (!text.empty()) entry[key] = text;
+}
+
+/// The path as it stands in the list: relative to the hub folder where that is possible.
+std::string listed_path(const fs::path& path, const fs::path& hub) {
+  const std::string whole = resolve(path).string();
+  return relative(whole, resolve(hub).string()).value_or(replace_all(whole, "\\", "/"));
+}
+
+SourceRecord put_source(Value& list, const std::string& rel, std::string_view kind, std::string_view note,
+                        const std::string& origin = "") {
+  if (Value* old = find_entry(list["sources"], "rel", rel)) {
+    update(*old, "kind", kind);
+    update(*old, "note", note);
+    return source_record(*old);
+  }
+  const SourceRecord record = {rel, kind.empty() ? _kind_of(rel) : std::string(kind), std::string(note),
+                               origin, date_text(today())};
+  list["sources"].push_back(record.to_json());
+  return record;
+}
+
+// Taking material in -----------------------------------------------------------------------------------
+
+/// The stored copy of the same bytes from the same place; null without one.
+const Value* find_copy(const fs::path& hub, const Value& list, const std::string& origin,
+                       const std::string& bytes) {
+  for (const Value& entry : list.get("sources").list()) {
+    const fs::path copy = hub / entry.get("rel").text();
+    if (entry.get("origin").text() == origin && is_file(copy) && read_bytes(copy) == bytes) return &entry;
+  }
+  return nullptr;
+}
+
+/// Stores the bytes under the name or, when it is taken, under `name-2`, `name-3`, …
+fs::path store_copy(const fs::path& folder, const fs::path& name, const std::string& bytes) {
+  make_folders(folder);
+  for (int n = 1;; ++n) {
+    const std::string number = n == 1 ? "" : "-" + std::to_string(n);
+    const fs::path copy = folder / (name.stem().string() + number + name.extension().string());
+    try {
+      create_new(copy, bytes);
+      return copy;
+    } catch (const FileExists&) {
+      continue;
+    }
+  }
+}
+
+/// Whether colleagues and runners have the file anyway.
+bool is_shared(const config::Config& cfg, const fs::path& file) {
+  const auto holds_file = [&](const fs::path& folder) { return !folder.empty() && is_inside(file, folder); };
+  const std::vector<DirRoot> roots = list_dir_roots(cfg);
+  return holds_file(cfg.root) ||
+         std::ranges::any_of(cfg.code_repos, holds_file, [](const auto& repo) { return repo.path; }) ||
+         std::ranges::any_of(roots, holds_file, &DirRoot::root);
+}
+
+SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::string_view note) {
+  const std::string rel = listed_path(file, cfg.root);
+  std::error_code error;
+  const auto size = static_cast<double>(fs::file_size(file, error));
+  if (error) throw_os_error(error.value(), file.string());
+  const bool in_place = is_shared(cfg, file) || size > cfg.files_max_mb * MEGABYTE;
+  return change_list(cfg.root, [&](Value& list) {
+    if (in_place) return put_source(list, rel, "", note);
+    const std::string bytes = read_bytes(file);
+    if (const Value* copy = find_copy(cfg.root, list, rel, bytes)) return source_record(*copy);
+    const fs::path copy = store_copy(cfg.cards / SOURCES_REL, file.filename(), bytes);
+    return put_source(list, listed_path(copy, cfg.root), "", note, rel);
+  });
+}
+
+// The `knowledge` block of tarnvel.yml -------------------------------------------------------------------
+
+/// Whether the text is a list item for that file or folder.
+bool names(const std::string& item, const fs::path& hub, const fs::path& target) {
+  try {
+    const Value entries = yaml_load(item);
+    const std::string path = entries.list().empty() ? "" : entries.list()[0].get("path").text();
+    return !path.empty() && resolve(hub / path) == target;
+  } catch (const ParseError&) {
+    return false;
+  }
+}
+
+/// The configuration without the entries of its `knowledge` block that name `target`. Only whole lines go,
+/// so an entry inside `[…]` stays, as do the remarks between the entries.
+std::string without_knowledge_entry(const std::string& text, const fs::path& hub, const fs::path& target) {
+  const std::optional<KeySpan> block = key_span(text, {"knowledge"});
+  if (!block) return text;
+
+  std::string kept = text.substr(0, block->line), item, remarks;
+  const auto end_item = [&] {
+    if (!names(item, hub, target)) kept += item;
+    kept += remarks;
+    item.clear();
+    remarks.clear();
+  };
+  std::size_t item_indent = std::string::npos;
+  std::string_view rest = std::string_view(text).substr(block->line, block->end - block->line);
+  while (!rest.empty()) {
+    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+    rest.remove_prefix(line.size());
+    const std::string_view words = trim(line);
+    if (words.empty() || words.starts_with('#')) {
+      remarks += line;
+      continue;
+    }
+    const std::size_t indent = line.find_first_not_of(' ');
+    if (indent <= item_indent && (words == "-" || words.starts_with("- "))) {
+      end_item();
+      item_indent = indent;
+    }
+    item += remarks;
+    item += line;
+    remarks.clear();
+  }
+  end_item();
+  return kept + text.substr(block->end);
+}
+
+// Listing ------------------------------------------------------------------------------------------------
+
+/// Collects files, each once.
+class Listing {
+ public:
+  explicit Listing(const config::Config& cfg) : cfg_(cfg), roots_(list_dir_roots(cfg)) {
+    for (const config::CodeRepo& repo : cfg.code_repos) {
+      if (!repo.path.empty()) repos_.emplace_back(repo.id, resolve(repo.path));
+    }
+  }
+
+  std::vector<SourceFile> all() {
+    const Value list = read_list(cfg_.root);
+    for (const Value& entry : list.get("sources").list()) add_record(source_record(entry));
+    for (const DirRoot& root : roots_) add_root(root);
+    for (const config::KnowledgeSource& source : config::resolve_knowledge(cfg_)) {
+      for (const fs::path& file : source.files) {
+        add(resolve(file), _kind_of(file.filename().string()), source.note);
+      }
+    }
+    return std::move(files_);
+  }
+
+ private:
+  void add_record(const SourceRecord& record) {
+    const fs::path file = resolve(cfg_.root / record.rel);
+    add(file, record.kind, record.note, record.rel);
+    if (!record.origin.empty()) seen_.insert(resolve(cfg_.root / record.origin).string());
+  }
+
+  void add_root(const DirRoot& root) {
+    const auto enter = [](const std::string& name) {
+      constexpr std::string_view SKIP[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
+      return !name.starts_with('.') && std::ranges::find(SKIP, name) == std::end(SKIP);
+    };
+    for (const std::string& name : _files_below(root.root, enter, _is_document, MOST_FILES_PER_ROOT)) {
+      add(root.root / name, _kind_of(name), root.note);
+    }
+  }
+
+  /// `path` has its links followed.
+  void add(const fs::path& path, const std::string& kind, const std::string& note, std::string rel = "") {
+    if (!seen_.insert(path.string()).second) return;
+    if (rel.empty()) rel = relative(path.string(), cfg_.root.string()).value_or(shown_path(path, cfg_.root));
+    SourceFile file = {std::move(rel), kind, note, "", "", is_file(path)};
+    for (const auto& [id, folder] : repos_) {
+      if (file.in_repo.empty() && below(path, folder)) file.in_repo = id;
+    }
+    for (const DirRoot& root : roots_) {
+      if (file.dir_root.empty() && below(path, root.root)) file.dir_root = root.id;
+    }
+    files_.push_back(std::move(file));
+  }
+
+  const config::Config& cfg_;
+  const std::vector<DirRoot> roots_;
+  std::vector<std::pair<std::string, fs::path>> repos_;
+  std::unordered_set<std::string> seen_;
+  std::vector<SourceFile> files_;
+};
+
+void collect_files(const fs::path& folder, const std::string& prefix,
+                   const std::function<bool(const std::string&)>& enter,
+                   const std::function<bool(const std::string&)>& take, std::size_t most,
+                   std::vector<std::string>& files) {
+  struct Entry {
+    std::string name;
+    NaturalKey key;
+    bool dir;
+  };
+  std::vector<Entry> entries;
+  std::error_code error;
+  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+    const std::string name = at->path().filename().string();
+    if (at->is_symlink(error)) continue;
+    const bool dir = at->is_directory(error);
+    if (dir ? enter(name) : take(name) && at->is_regular_file(error)) {
+      entries.push_back({name, NaturalKey(name), dir});
+    }
+  }
+  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
+    const int order = a.key.compare(b.key);
+    return order != 0 ? order < 0 : a.name < b.name;
+  });
+  for (const Entry& entry : entries) {
+    if (files.size() >= most) return;
+    if (entry.dir) {
+      collect_files(folder / entry.name, prefix + entry.name + "/", enter, take, most, files);
+    } else {
+      files.push_back(prefix + entry.name);
+    }
+  }
+}
+
+}  // namespace
+
+Value SourceRecord::to_json() const {
+  return Map{{"rel", rel}, {"kind", kind}, {"note", note}, {"origin", origin}, {"added", added}};
+}
+
+Value RootRecord::to_json() const {
+  return Map{{"id", id}, {"path", path}, {"kind", kind}, {"note", note}, {"added", added}};
+}
+
+SourceRecord register_source(const fs::path& hub, const fs::path& file, std::string_view note,
+                             std::string_view kind) {
+  if (!is_inside(file, hub)) throw ValueError("the file lies outside the hub: " + file.string());
+  const std::string rel = listed_path(file, hub);
+  return change_list(hub, [&](Value& list) { return put_source(list, rel, kind, note); });
+}
+
+List ingest(const fs::path& hub, const std::vector<std::string>& paths, std::string_view note) {
+  const config::Config cfg = config::load_config(hub);
+  List records;
+  for (const std::string& text : paths) {
+    const fs::path path = resolve_strict(text);
+    records.push_back(is_dir(path) ? register_dir_root(hub, path, "docs", note).to_json()
+                                   : ingest_file(cfg, path, note).to_json());
+  }
+  return records;
+}
+
+RootRecord register_dir_root(const fs::path& hub, const fs::path& dir, std::string_view kind,
+                             std::string_view note) {
+  return change_list(hub, [&](Value& list) {
+    Value& roots = list["roots"];
+    const std::string path = listed_path(dir, hub);
+    if (Value* old = find_entry(roots, "path", path)) {
+      update(*old, "kind", kind);
+      update(*old, "note", note);
+      return root_record(*old);
+    }
+    const std::string name = slug(resolve(dir).filename().string(), "folder");
+    std::string id = name;
+    for (int n = 2; find_entry(roots, "id", id); ++n) id = name + "-" + std::to_string(n);
+    const RootRecord record = {id, path, std::string(kind), std::string(note), date_text(today())};
+    roots.push_back(record.to_json());
+    return record;
+  });
+}
+
+bool remove_source(const fs::path& hub, std::string_view rel) {
+  const bool is_root = rel.starts_with(ROOT_PREFIX);
+  const std::string_view list_key = is_root ? "roots" : "sources";
+  const std::string_view key = is_root ? "id" : "rel";
+  const std::string_view name = is_root ? rel.substr(ROOT_PREFIX.size()) : rel;
+
+  const std::scoped_lock lock(config::config_lock(hub));
+  Value list = read_list(hub);
+  const Value* entry = find_entry(list[list_key], key, name);
+  if (!entry) return false;
+
+  const std::string origin = entry->get("origin").text();
+  const fs::path file = hub / entry->get(is_root ? "path" : "rel").text();
+  const fs::path named = resolve(origin.empty() ? file : hub / origin);
+  config::edit_config(hub,
+                      [&](const std::string& text) { return without_knowledge_entry(text, hub, named); });
+  if (!is_root && is_file(file) && is_inside(file, hub / "cards/_files") && !remove_tree(file)) {
+    throw OsError("cannot be deleted: " + file.string());
+  }
+  return change_list(hub, [&](Value& changed) {
+    std::erase_if(changed[list_key].make_list(), [&](const Value& e) { return e.get(key).text() == name; });
+    return true;
+  });
+}
+
+Value SourceFile::to_json() const {
+  return Map{{"rel", rel},         {"kind", kind},         {"note", note},
+             {"in_repo", in_repo}, {"dir_root", dir_root}, {"exists", exists}};
+}
+
+std::vector<SourceFile> list_sources(const fs::path& hub) { return list_sources(config::load_config(hub)); }
+
+std::vector<SourceFile> list_sources(const config::Config& cfg) { return Listing(cfg).all(); }
+
+Value DirRoot::to_json() const {
+  return Map{{"id", id}, {"root", root.string()}, {"kind", kind}, {"note", note}};
+}
+
+std::vector<DirRoot> list_dir_roots(const config::Config& cfg) {
+  std::vector<DirRoot> roots;
+  const Value list = read_list(cfg.root);
+  for (const Value& entry : list.get("roots").list()) {
+    const RootRecord record = root_record(entry);
+    roots.push_back({record.id, resolve(cfg.root / record.path), record.kind, record.note});
+  }
+  return roots;
+}
+
+std::string _kind_of(std::string_view file_name) {
+  const KindRow* row = kind_row(file_name);
+  return row ? std::string(row->kind) : "other";
+}
+
+bool _is_document(std::string_view file_name) {
+  const KindRow* row = kind_row(file_name);
+  return row && row->document;
+}
+
+std::vector<std::string> _files_below(const fs::path& folder,
+                                      const std::function<bool(const std::string&)>& enter,
+                                      const std::function<bool(const std::string&)>& take, std::size_t most) {
+  std::vector<std::string> files;
+  collect_files(folder, "", enter, take, most, files);
+  return files;
+}
+
+}  // namespace tarnvel::sources
