@@ -1,16 +1,22 @@
-# tarnvel_module(NAME [USES module…] [LIBS library…])
+# tarnvel_module(NAME [FOLDER folder] [USES module…] [LIBS library…])
 #
-# The library of one module: NAME.cpp, or the sources of the folder NAME/ behind the one header NAME.h.
-# Its tests, NAME_test.cpp or NAME/*_test.cpp, become the program and the test NAME_test. USES names the
-# modules it stands on, LIBS what else it links. Everything above the base may use all of it.
+# The library of one module: NAME.cpp, or the sources of the folder NAME/ (or FOLDER) behind the one header
+# NAME.h. Its tests, NAME_test.cpp or *_test.cpp in that folder, become the program and the test NAME_test.
+# USES names the modules it stands on, LIBS what else it links. Everything above the base may use all of it.
 function(tarnvel_module name)
-  cmake_parse_arguments(arg "" "" "USES;LIBS" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS ${name}.cpp ${name}/*.cpp)
+  cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS" ${ARGN})
+  if(NOT arg_FOLDER)
+    set(arg_FOLDER ${name})
+  endif()
+  file(GLOB sources CONFIGURE_DEPENDS ${name}.cpp ${arg_FOLDER}/*.cpp)
+  list(REMOVE_DUPLICATES sources)
+  list(FILTER sources EXCLUDE REGEX "/program\\.cpp$")
   set(tests ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
   file(GLOB single_test CONFIGURE_DEPENDS ${name}_test.cpp)
   list(APPEND tests ${single_test})
+  list(REMOVE_DUPLICATES tests)
 
   if(NOT sources)
     return()

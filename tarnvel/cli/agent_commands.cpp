@@ -1,0 +1,84 @@
+#include <iostream>
+#include <iterator>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/cli/belt.h"
+#include "tarnvel/cli/families.h"
+#include "tarnvel/playbooks.h"
+
+namespace tarnvel::cli {
+
+namespace {
+
+/// Hubs made by older engines still name these.
+std::string current_role(const std::string& role) {
+  if (role == "brief") return "progress";
+  return role == "implement-card" ? "implement-ai-card" : role;
+}
+
+void list_playbooks(const config::Config& cfg) {
+  for (const std::string& role : playbooks::role_ids()) {
+    std::cout << role << "\n    " << playbooks::skill_description(cfg, role) << "\n";
+  }
+}
+
+int playbook(const Call& call) {
+  if (call.words().empty() != call.has("--list")) throw UsageError("name one role, or use --list");
+  const auto cfg = config::load_config(call.hub());
+  if (call.has("--list")) {
+    list_playbooks(cfg);
+    return 0;
+  }
+  const auto skill = playbooks::skill_name(current_role(call.word(0)), cfg.project_id);
+  if (!skill) {
+    throw UsageError("unknown role '" + call.word(0) + "' — there are " + join(playbooks::role_ids(), ", "));
+  }
+  std::cout << playbooks::render_playbook(cfg, *skill);
+  return 0;
+}
+
+int install(const Call& call) {
+  const fs::path hub = call.hub();
+  if (call.has("--check")) {
+    const auto status = playbooks::skills_status(hub);
+    std::cout << playbooks::format_skills_status(status) << "\n";
+    return status.ok ? 0 : 1;
+  }
+  const auto cfg = config::load_config(hub);
+  std::cout << playbooks::describe_install(
+                   playbooks::install_skills(cfg, call.has("--full") ? "full" : "stub"))
+            << "\n";
+  for (const fs::path& file : playbooks::heal_version_only_diffs(hub, cfg.project_id).restored) {
+    std::cout << "· as committed again, only an engine version had changed: " << path_text(file) << "\n";
+  }
+  return 0;
+}
+
+/// A harness must never be stopped by what went wrong here.
+int hook(const Call&) {
+  try {
+    const std::string input(std::istreambuf_iterator<char>(std::cin), {});
+    if (const auto refusal = belt_refusal(json_parse(input))) {
+      std::cerr << *refusal << "\n";
+      return 2;
+    }
+  } catch (const std::exception& error) {
+    swallowed("agent hook", error);
+  }
+  return 0;
+}
+
+constexpr Command COMMANDS[] = {
+    {"playbook", "[ROLE] [--list]", "print the procedure of a role, or list them all", playbook},
+    {"agent install", "[--full] [--check] [--hub DIR]",
+     "write the skills and files that agents need, or check them", install},
+    {"agent hook", "", "", hook},
+};
+
+}  // namespace
+
+Commands agent_commands() { return COMMANDS; }
+
+}  // namespace tarnvel::cli

@@ -1,0 +1,83 @@
+#include <iostream>
+
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/cli/families.h"
+#include "tarnvel/core/hubs.h"
+#include "tarnvel/core/registry.h"
+
+namespace tarnvel::cli {
+
+namespace {
+
+int list(const Call&) {
+  bool any = false;
+  for (const std::string_view state : {"active", "trashed"}) {
+    for (const auto& [guid, entry] : registry::list_hubs(state)) {
+      const std::string& path = entry.get("path").text();
+      const std::string id = hubs::project_id_of(path).value_or("");
+      std::cout << guid << "  " << pad_right(state, 7) << "  " << (id.empty() ? "?" : id) << "  " << path
+                << "\n";
+      any = true;
+    }
+  }
+  if (!any) std::cout << "no hubs are registered on this machine yet\n";
+  return 0;
+}
+
+/// The guid that a person means by a guid or a folder.
+std::string listed_hub(const std::string& guid_or_folder) {
+  if (!registry::entry_of(guid_or_folder).empty()) return guid_or_folder;
+  const std::string guid = registry::guid_of(guid_or_folder);
+  return guid.empty() ? guid_or_folder : guid;
+}
+
+std::string path_of(const std::string& guid) { return registry::entry_of(guid).get("path").text(); }
+
+int trash(const Call& call) {
+  const std::string named = call.words().empty() ? call.hub().string() : call.word(0);
+  std::string guid = listed_hub(named);
+  // The trash is a mark in the list, so a hub that is not listed yet is listed first.
+  if (registry::entry_of(guid).empty() && is_file(fs::path(named) / config::CONFIG_FILENAME)) {
+    guid = registry::register_hub(named);
+  }
+  registry::trash_hub(guid);
+  std::cout << "✔ " << path_of(guid) << " is in the trash — nothing is deleted before a sweep\n";
+  return 0;
+}
+
+int restore(const Call& call) {
+  const std::string guid = listed_hub(call.word(0));
+  registry::restore_hub(guid);
+  std::cout << "✔ " << path_of(guid) << " is active\n";
+  return 0;
+}
+
+int retention(const Call& call) {
+  if (const std::string& days = call.word(0); days == "off") {
+    registry::set_retention(std::nullopt);
+  } else if (!days.empty()) {
+    const auto number = parse_finite(days);
+    if (!number) throw UsageError("retention days must be a number from 0 to 36500");
+    registry::set_retention(*number);
+  }
+  if (const auto days = registry::get_retention()) {
+    std::cout << "a sweep deletes hubs that have been in the trash for " << short_number(*days) << " days\n";
+  } else {
+    std::cout << "no retention policy: hubs stay in the trash for ever\n";
+  }
+  return 0;
+}
+
+constexpr Command COMMANDS[] = {
+    {"hub list", "", "list the hubs of this machine", list},
+    {"hub trash", "[GUID|DIR]", "put a hub into the trash; its files stay", trash},
+    {"hub restore", "GUID|DIR", "take a hub out of the trash", restore},
+    {"hub retention", "[DAYS|off]", "show or set how long the trash keeps hubs", retention},
+};
+
+}  // namespace
+
+Commands hub_commands() { return COMMANDS; }
+
+}  // namespace tarnvel::cli

@@ -1,0 +1,83 @@
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/playbooks/skills.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+/// The id becomes part of folder names and of a command that the harness runs unasked, and it may come from
+/// a stranger's hub.
+void require_harmless_id(const std::string& pid) {
+  bool harmless = !pid.empty();
+  for (std::size_t pos = 0; pos < pid.size();) {
+    const char32_t c = next_char(pid, pos);
+    harmless &= is_word(c) || c == '-' || c == '.';
+  }
+  if (!harmless) {
+    throw ValueError("skills need a project id of letters, digits, \"-\", \"_\" and \".\", got " +
+                     literal(pid));
+  }
+}
+
+void require_known_shape(std::string_view shape) {
+  if (std::ranges::find(SKILL_SHAPES, shape) != SKILL_SHAPES.end()) return;
+  throw ValueError("shape must be one of ('stub', 'full', 'agents'), got '" + std::string(shape) + "'");
+}
+
+std::string skill_text(const Config& cfg, std::string_view name, std::string_view shape) {
+  if (shape == "full") return render_skill(cfg, name, false);
+  return shape == "agents" ? agents_skill(cfg, name) : stub_skill(cfg, name);
+}
+
+/// Not a person's, another project's or a newer engine's.
+bool may_write(const fs::path& file, const std::string& pid) {
+  const auto text = _generated_text(file);
+  if (!text) return true;
+  const auto marker = marker_of(*text);
+  return marker && marker->project == pid && marker->version <= SKILLS_VERSION;
+}
+
+/// How many skill files lie below the harness's folder.
+std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view harness_folder) {
+  return std::ranges::count_if(files, [&](const fs::path& file) {
+    return file.filename() == SKILL_FILE && std::ranges::find(file, harness_folder) != file.end();
+  });
+}
+
+}  // namespace
+
+std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) {
+  require_known_shape(shape);
+  require_harmless_id(cfg.project_id);
+  std::vector<fs::path> written;
+  const auto install_root = [&](const fs::path& root, std::string_view root_shape) {
+    for (const std::string& name : expected_skill_names(cfg.project_id)) {
+      const fs::path file = root / name / SKILL_FILE;
+      if (!may_write(file, cfg.project_id)) continue;
+      write_if_changed(file, skill_text(cfg, name, root_shape));
+      written.push_back(file);
+    }
+  };
+  install_root(skills_root(cfg.root), shape);
+  install_root(agents_root(cfg.root), "agents");
+  for (const auto write : {write_agents_md, merge_settings, merge_mcp_json}) {
+    if (const auto file = write(cfg)) written.push_back(*file);
+  }
+  return written;
+}
+
+std::string describe_install(const std::vector<fs::path>& written) {
+  const auto tail = [&](const std::string& name, const std::string& why_not) {
+    const bool present = std::ranges::find(written, fs::path(name), &fs::path::filename) != written.end();
+    return present ? " + " + name : " (" + name + " " + why_not + ")";
+  };
+  return std::to_string(count_skills(written, ".claude")) + " skill(s) in .claude/skills + " +
+         std::to_string(count_skills(written, ".agents")) + " twin(s) in .agents/skills" +
+         tail("AGENTS.md", "hand-written — kept") + tail("settings.json", "unreadable — left as is") +
+         tail(".mcp.json", "unreadable — left as is");
+}
+
+}  // namespace tarnvel::playbooks

@@ -1,0 +1,115 @@
+// Skills of several projects in one repository.
+
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/playbooks/skills.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+/// A skills folder and the folder beside it where no harness looks.
+struct Root {
+  fs::path active, archive;
+  std::string_view tag;  // of names in it
+};
+
+std::vector<Root> skill_roots(const fs::path& hub) {
+  const fs::path claude = skills_root(hub), agents = agents_root(hub);
+  return {{claude, claude.parent_path() / "skills-archive", ""},
+          {agents, agents.parent_path() / "skills-archive", " (.agents)"}};
+}
+
+/// The project whose generated skill lies in the folder.
+std::optional<std::string> owner_of(const fs::path& folder) {
+  const auto text = _generated_text(folder / SKILL_FILE);
+  const auto marker = text ? marker_of(*text) : std::nullopt;
+  if (!marker) return std::nullopt;
+  return marker->project;
+}
+
+bool is_taken(const fs::path& path) {
+  std::error_code ignored;
+  return fs::exists(fs::symlink_status(path, ignored));
+}
+
+fs::path free_name(const fs::path& folder, const std::string& name) {
+  for (int i = 2;; ++i) {
+    const fs::path path = folder / (name + "-" + std::to_string(i));
+    if (!is_taken(path)) return path;
+  }
+}
+
+void move_tree(const fs::path& from, const fs::path& to) {
+  make_folders(to.parent_path());
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (!error) return;
+  if (error == std::errc::cross_device_link) {
+    fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+    if (!error) return _delete(from);
+    remove_tree(to);
+  }
+  throw_os_error(error.value(), from.string());
+}
+
+/// Moves a skill folder into another folder. What has its name there steps aside into the archive first, and
+/// goes for good only when it is the project's own and the move has succeeded.
+void move_skill(const fs::path& from, const fs::path& folder, const fs::path& archive) {
+  const fs::path target = folder / from.filename();
+  if (!is_taken(target)) return move_tree(from, target);
+  const bool replaceable = owner_of(target) == owner_of(from);
+  const fs::path aside = free_name(archive, from.filename().string());
+  move_tree(target, aside);
+  try {
+    move_tree(from, target);
+  } catch (const OsError&) {
+    move_tree(aside, target);
+    throw;
+  }
+  if (replaceable) _delete(aside);
+}
+
+std::vector<std::string> move_project(const fs::path& hub, std::string_view pid, fs::path Root::*source,
+                                      fs::path Root::*destination) {
+  std::vector<std::string> moved;
+  for (const Root& root : skill_roots(hub)) {
+    for (const std::string& name : list_names(root.*source)) {
+      const fs::path folder = root.*source / name;
+      if (owner_of(folder) != pid) continue;
+      move_skill(folder, root.*destination, root.archive);
+      moved.push_back(name + std::string(root.tag));
+    }
+  }
+  return moved;
+}
+
+}  // namespace
+
+std::vector<std::pair<std::string, std::vector<std::string>>> list_generated_projects(const fs::path& hub) {
+  std::vector<std::pair<std::string, std::vector<std::string>>> projects;
+  for (const Root& root : skill_roots(hub)) {
+    for (const auto& [folder, place] :
+         {std::pair(root.active, "active"), std::pair(root.archive, "archived")}) {
+      for (const std::string& name : list_names(folder)) {
+        const auto owner = owner_of(folder / name);
+        if (!owner) continue;
+        auto project = std::ranges::find(projects, *owner, [](const auto& entry) { return entry.first; });
+        if (project == projects.end()) project = projects.insert(projects.end(), {*owner, {}});
+        project->second.push_back(name + " (" + place + ")" + (root.tag.empty() ? "" : " [.agents]"));
+      }
+    }
+  }
+  return projects;
+}
+
+std::vector<std::string> archive_project(const fs::path& hub, std::string_view pid) {
+  return move_project(hub, pid, &Root::active, &Root::archive);
+}
+
+std::vector<std::string> enable_project(const fs::path& hub, std::string_view pid) {
+  return move_project(hub, pid, &Root::archive, &Root::active);
+}
+
+}  // namespace tarnvel::playbooks

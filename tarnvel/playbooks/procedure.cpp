@@ -1,0 +1,83 @@
+// The procedures, and who serves them.
+
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/content.h"
+#include "tarnvel/core/registry.h"
+#include "tarnvel/playbooks/skills.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+thread_local std::optional<bool> hosted_override;
+
+std::string procedure(const Config& cfg, const std::string& role, int port) {
+  return content::service().procedure(role, {{"pid", cfg.project_id},
+                                             {"name", cfg.project_name},
+                                             {"port", std::to_string(port)},
+                                             {"sections", _sections_line(cfg)}});
+}
+
+}  // namespace
+
+ContentMissing::ContentMissing(std::string role)
+    : RuntimeError("the procedure of '" + role +
+                   "' is not in this install — it is served by the Dovrask cloud (`tarnvel playbook " + role +
+                   "` prints the current one)"),
+      role_(std::move(role)) {}
+
+std::string render_playbook(const Config& cfg, std::string_view name, std::optional<bool> no_code_quotes) {
+  if (!content::service().companion()) {
+    return procedure(cfg, _skill_role(cfg, name), cfg.port);
+  }
+  const std::string skill = render_skill(cfg, name, no_code_quotes);
+  const auto front = front_matter(skill);
+  std::string text;
+  for (const std::string_view line : lines_lf(std::string_view(skill).substr(front ? front->end : 0))) {
+    if (text.empty() && line.empty()) continue;
+    if (!line.starts_with("<!-- tarnvel:generated")) text.append(line).append("\n");
+  }
+  if (!text.empty()) text.pop_back();
+  return text;
+}
+
+std::optional<Builders> builders() {
+  if (!content::service().companion()) return std::nullopt;
+  Builders table;
+  for (const std::string& role : role_ids()) {
+    if (!is_file(data_folder() / "procedures" / (role + ".md"))) continue;
+    table[role + "-{pid}"] = [role](const Config& cfg, const fs::path&, int port) {
+      return _trigger(cfg, role) + _marker(cfg.project_id) + "\n\n" + procedure(cfg, role, port);
+    };
+  }
+  return table;
+}
+
+Builders module_attr(std::string_view name) {
+  if (name == "_BUILDERS") {
+    if (auto table = builders()) return *std::move(table);
+  }
+  throw LookupError("module 'tarnvel.playbooks' has no attribute '" + std::string(name) + "'",
+                    std::string(name));
+}
+
+bool hosted(const fs::path& hub) {
+  if (hosted_override) return *hosted_override;
+  if (env_flag("TARNVEL_HOSTED")) return true;
+  try {
+    const std::string guid = registry::guid_of(hub);
+    return !guid.empty() && truthy(registry::entry_of(guid).get("cloud"));
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+HostedScope::HostedScope(bool hosted) : outer_(hosted_override) { hosted_override = hosted; }
+
+HostedScope::~HostedScope() { hosted_override = outer_; }
+
+HostedScope rendering_as(bool hosted) { return HostedScope(hosted); }
+
+}  // namespace tarnvel::playbooks

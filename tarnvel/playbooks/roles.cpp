@@ -1,0 +1,62 @@
+// Roles, skill names, triggers.
+
+#include <algorithm>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/texts.h"
+
+namespace tarnvel::playbooks {
+
+std::vector<std::string> role_ids() {
+  std::vector<std::string> ids;
+  for (const Role& role : ROLES) ids.emplace_back(role.id);
+  return ids;
+}
+
+std::vector<std::string> expected_skill_names(std::string_view pid) {
+  std::vector<std::string> names = role_ids();
+  for (std::string& name : names) name += "-" + std::string(pid);
+  return names;
+}
+
+std::string role_of(std::string_view name, std::string_view pid) {
+  const std::string ending = "-" + std::string(pid);
+  if (name.ends_with(ending)) name.remove_suffix(ending.size());
+  return std::string(name);
+}
+
+std::optional<std::string> skill_name(std::string_view role, std::string_view pid) {
+  const auto names = expected_skill_names(pid);
+  const std::string full_name = std::string(role) + "-" + std::string(pid);
+  for (const std::string_view name : {role, std::string_view(full_name)}) {
+    if (std::ranges::find(names, name) != names.end()) return std::string(name);
+  }
+  return std::nullopt;
+}
+
+const Role& _role(std::string_view id) {
+  const auto role = std::ranges::find(ROLES, id, &Role::id);
+  if (role == ROLES.end()) throw LookupError("unknown role " + std::string(id), std::string(id));
+  return *role;
+}
+
+std::string _skill_role(const Config& cfg, std::string_view name) {
+  if (skill_name(name, cfg.project_id) != name) {
+    throw LookupError("project " + cfg.project_id + " has no skill " + std::string(name), std::string(name));
+  }
+  return role_of(name, cfg.project_id);
+}
+
+std::string _trigger(const Config& cfg, std::string_view role) {
+  const std::string& pid = cfg.project_id;
+  return "---\nname: " + std::string(role) + "-" + pid + "\ndescription: >-\n" +
+         fill(_role(role).trigger, {{"pid", pid}, {"name", cfg.project_name}}) + "---\n";
+}
+
+std::string skill_description(const Config& cfg, std::string_view name) {
+  const Role& role = _role(role_of(name, cfg.project_id));
+  return collapse(fill(role.trigger, {{"pid", cfg.project_id}, {"name", cfg.project_name}}));
+}
+
+}  // namespace tarnvel::playbooks

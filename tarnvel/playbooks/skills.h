@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/playbooks.h"
+
+/// What the sources of this library share.
+namespace tarnvel::playbooks {
+
+inline constexpr std::string_view SKILL_FILE = "SKILL.md";
+
+/// `find_repo_root`, or the hub itself where there is none.
+fs::path _base_folder(const fs::path& hub);
+/// The file's text, bad bytes replaced; nothing unless it is a regular file.
+std::optional<std::string> _generated_text(const fs::path& file);
+/// A file or a whole tree, without following links. `OsError` when something is left.
+void _delete(const fs::path& path);
+
+/// The line that makes a skill file the project's own.
+std::string _marker(std::string_view pid, std::string_view shape = "full");
+/// Of `AGENTS.md`; without a shape.
+std::optional<SkillMarker> _agents_md_marker_of(std::string_view text);
+
+/// The role of one of the project's skills; `LookupError` when it has none of that name.
+std::string _skill_role(const Config& cfg, std::string_view name);
+/// The front matter with the skill's name and trigger. `LookupError` for an unknown role.
+std::string _trigger(const Config& cfg, std::string_view role);
+/// `lines` added to the end of a front matter.
+std::string _with_lines(std::string front_matter, std::string_view lines);
+/// What Claude Code reads there besides: allowed tools, fork, argument hint.
+std::string _stub_extra(std::string_view role);
+/// The hub's sections and their aliases on one line.
+std::string _sections_line(const Config& cfg);
+
+}  // namespace tarnvel::playbooks

@@ -1,0 +1,177 @@
+#include "tarnvel/playbooks/skills.h"
+
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/content.h"
+#include "tarnvel/core/registry.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::playbooks {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+TEST(Places, are_at_the_top_of_the_repository) {
+  const testing::Folder top;
+  top.write("repo/.git", "gitdir: elsewhere");
+  const fs::path repo = resolve(top / "repo"), near = repo / "1/2/3/4/5", far = near / "6";
+  fs::create_directories(far);
+  EXPECT_EQ(skills_root(near), repo / ".claude/skills");
+  EXPECT_EQ(agents_root(repo), repo / ".agents/skills");
+  EXPECT_EQ(agents_md_path(far), far / "AGENTS.md");
+  EXPECT_EQ(find_repo_root("/"), std::nullopt);
+}
+
+TEST(Markers, tell_project_version_and_shape) {
+  const struct {
+    std::string text, project;
+    std::int64_t version;
+    std::string shape;
+  } CASES[] = {
+      {"---\nname: x\n---\n" + _marker("acme", "stub") + "\n" + _marker("b"), "acme", 10, "stub"},
+      {"<!--tarnvel:generated\r\n  project=acme -->", "acme", 1, "full"},
+      {"<!-- tarnvel:generated project=acme shape=agents v3 -->", "acme", 1, "agents"},
+      {_marker("my_shop"), "my", 1, "full"},
+  };
+  for (const auto& c : CASES) {
+    const auto marker = marker_of(c.text);
+    ASSERT_TRUE(marker) << c.text;
+    EXPECT_EQ(marker->project, c.project);
+    EXPECT_EQ(marker->version, c.version);
+    EXPECT_EQ(marker->shape, c.shape);
+  }
+  EXPECT_FALSE(marker_of("# acme"));
+  EXPECT_FALSE(marker_of(_marker("Acme")));
+  EXPECT_FALSE(marker_of(plugin_skill("progress")));
+}
+
+TEST(Roles, name_the_skills_of_a_project) {
+  const auto names = expected_skill_names("card");
+  ASSERT_EQ(names.size(), 10u);
+  EXPECT_EQ(names.front(), "progress-card");
+  EXPECT_EQ(names.back(), "review-card-card");
+  EXPECT_EQ(skill_name("review-card", "card"), "review-card-card");
+  EXPECT_EQ(skill_name("review-card-card", "card"), "review-card-card");
+  EXPECT_EQ(skill_name("progress-other", "card"), std::nullopt);
+  EXPECT_EQ(role_of("review-card-card", "card"), "review-card");
+  EXPECT_EQ(role_of("progress-acme", "other"), "progress-acme");
+}
+
+class Skills : public ::testing::Test {
+ protected:
+  Skills() : cfg(hub.path(), "acme", "Acme {x} Web") { hub.write("tarnvel.yml", ""); }
+  ~Skills() override { set_data_folder(own_data); }
+
+  void install_procedures(bool companion) {
+    data.write("procedures/progress.md",
+               "# progress\n\nRun `dovrask --project {pid} resume` ({sections}).\n\n");
+    if (companion) data.write("dovrask_content/packs/README.md", "");
+    set_data_folder(data.path());
+  }
+
+  testing::Folder hub, data;
+  const fs::path own_data = data_folder();
+  Config cfg;
+};
+
+TEST_F(Skills, come_as_pointers_to_the_procedure) {
+  EXPECT_THAT(
+      stub_skill(cfg, "progress-acme"),
+      StartsWith(
+          "---\n"
+          "name: progress-acme\n"
+          "description: >-\n"
+          "  Use when the user invokes /progress-acme [section], or asks \"where are we on Acme {x} "
+          "Web\",\n"
+          "  \"resume acme\", \"what's next\". Session-start briefing — run FIRST in every session: the\n"
+          "  state + the single next card, then it hands off to /implement-ai-card-acme.\n"
+          "allowed-tools: Bash(tarnvel:*) Bash(dovrask:*) Bash(git:*)\n"
+          "argument-hint: \"[section]\"\n"
+          "---\n" +
+          _marker("acme", "stub") + "\n\n# progress-acme\n\nApplying these ARGUMENTS: `$ARGUMENTS`\n"));
+  EXPECT_THAT(stub_skill(cfg, "progress-acme"), HasSubstr("\n!`tarnvel --project acme playbook progress`\n"));
+  EXPECT_THAT(stub_skill(cfg, "review-card-acme"),
+              HasSubstr("Bash(git:*)\ncontext: fork\nagent: general-purpose\neffort: low\nargument-hint: "));
+  EXPECT_THAT(stub_skill(cfg, "kb-curate-acme"), Not(HasSubstr("argument-hint")));
+  EXPECT_THROW(stub_skill(cfg, "progress-other"), LookupError);
+}
+
+TEST_F(Skills, have_twins_for_other_harnesses) {
+  EXPECT_THAT(agents_skill(cfg, "progress-acme"), Not(HasSubstr("disable-model-invocation")));
+  EXPECT_THAT(agents_skill(cfg, "progress-acme"), HasSubstr("(`[section]`); never work from"));
+  EXPECT_THAT(agents_skill(cfg, "kb-curate-acme"),
+              HasSubstr("\ndisable-model-invocation: true\n---\n" + _marker("acme", "agents") +
+                        "\n\n# kb-curate-acme\n"));
+  EXPECT_THAT(agents_skill(cfg, "kb-curate-acme"), HasSubstr("(it takes no argument); never work from"));
+}
+
+TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
+  install_procedures(true);
+  cfg.hub_guidance = {{"progress", " Be brief. \n"}, {"checkpoint", "x"}, {"kb-curate", " "}};
+  cfg.sections = {{"api", "", {"backend", "be"}}, {"web", "", {}}};
+  const std::string procedure =
+      "# progress\n\nRun `dovrask --project acme resume` (api (backend, be) · web).\n";
+  const std::string rules = "\n## House rules (from tarnvel.yml)\n\nBe brief.\n";
+  const std::string skill = render_skill(cfg, "progress-acme", false);
+  EXPECT_THAT(skill, ::testing::EndsWith("---\n" + _marker("acme") + "\n\n" + procedure + rules));
+  EXPECT_EQ(render_playbook(cfg, "progress-acme"), procedure + rules);
+  EXPECT_THAT(render_playbook(cfg, "progress-acme", true),
+              HasSubstr(rules + "\n## Agent rules\n\n- Never quote code"));
+
+  EXPECT_THROW(render_skill(cfg, "progress-other"), LookupError);
+  EXPECT_THROW(render_skill(cfg, "progress"), LookupError);
+  try {
+    render_playbook(cfg, "checkpoint-acme");
+    ADD_FAILURE();
+  } catch (const ContentMissing& error) {
+    EXPECT_EQ(error.role(), "checkpoint");
+    EXPECT_THAT(error.what(), HasSubstr("(`tarnvel playbook checkpoint` prints the current one)"));
+  }
+}
+
+TEST_F(Skills, are_served_bare_without_the_companion_package) {
+  install_procedures(false);
+  cfg.hub_guidance = {{"progress", "Be brief."}};
+  EXPECT_EQ(render_playbook(cfg, "progress-acme", true),
+            "# progress\n\nRun `dovrask --project acme resume` (" + _sections_line(cfg) + ").\n\n");
+  EXPECT_THROW(render_playbook(cfg, "progress-other"), LookupError);
+  EXPECT_THROW(render_playbook(cfg, "checkpoint-acme"), content::ContentUnavailable);
+  EXPECT_THROW(render_skill(cfg, "progress-acme"), ContentMissing);
+}
+
+TEST_F(Skills, companion_package_is_asked_for_private_names) {
+  install_procedures(false);
+  EXPECT_THROW(module_attr("_BUILDERS"), LookupError);
+  install_procedures(true);
+  EXPECT_THAT(module_attr("_BUILDERS"), ElementsAre(::testing::Key("progress-{pid}")));
+  try {
+    module_attr("_other");
+    ADD_FAILURE();
+  } catch (const LookupError& error) {
+    EXPECT_STREQ(error.what(), "module 'tarnvel.playbooks' has no attribute '_other'");
+  }
+}
+
+TEST_F(Skills, know_whether_a_cloud_keeps_the_hub) {
+  EXPECT_FALSE(hosted(hub.path()));
+  {
+    const testing::Env flag("TARNVEL_HOSTED", " TRUE ");
+    EXPECT_TRUE(hosted(hub.path()));
+    const auto local = rendering_as(false);
+    EXPECT_FALSE(hosted(hub.path()));
+    {
+      const auto cloud = rendering_as(true);
+      EXPECT_TRUE(hosted(hub.path()));
+    }
+    EXPECT_FALSE(hosted(hub.path()));
+  }
+  registry::register_hub(hub.path(), "https://cloud.example");
+  EXPECT_TRUE(hosted(hub.path()));
+}
+
+}  // namespace
+}  // namespace tarnvel::playbooks

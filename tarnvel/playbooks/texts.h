@@ -1,0 +1,27 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+/// What the skills and `AGENTS.md` tell agents, with `{name}` places to be filled.
+namespace tarnvel::playbooks {
+
+struct Role {
+  std::string_view id;
+  std::string_view hint;     // what to type after the skill's name; "" for nothing
+  std::string_view trigger;  // when to use it: indented lines with {pid} and {name}
+};
+extern const std::array<Role, 10> ROLES;
+/// `LookupError` for an unknown one.
+const Role& _role(std::string_view id);
+
+extern const std::string_view STUB_BODY;    // {name} {pid} {role} {engine} {upgrade}
+extern const std::string_view AGENTS_BODY;  // also {hint}
+extern const std::string_view PLUGIN_BODY;  // {role} {no_hub} {engine} {upgrade}
+/// {marker} {pid} {project} {ident} {sections} {install} {skills}
+extern const std::string_view AGENTS_MD;
+
+extern const std::string_view NO_HUB;  // {no_hub} {start} {projects} {trial}
+inline constexpr std::string_view NO_HUB_SENTENCE = "no Dovrask project here";
+
+}  // namespace tarnvel::playbooks
