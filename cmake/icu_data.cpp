@@ -14,10 +14,17 @@ struct alignas(16) IcuData {
   std::uint32_t reserved;
 };
 
-extern "C" const IcuData U_ICUDATA_ENTRY_POINT = {
-    32,
-    {0xDA, 0x27},
-    {sizeof(UDataInfo), 0, U_IS_BIG_ENDIAN, U_CHARSET_FAMILY, U_SIZEOF_UCHAR, 0, {'T', 'o', 'C', 'P'}, {1}, {0}},
-    {},
-    0,
-    0};
+extern "C" const IcuData U_ICUDATA_ENTRY_POINT = {32,
+                                                  {0xDA, 0x27},
+                                                  {sizeof(UDataInfo),
+                                                   0,
+                                                   U_IS_BIG_ENDIAN,
+                                                   U_CHARSET_FAMILY,
+                                                   U_SIZEOF_UCHAR,
+                                                   0,
+                                                   {'T', 'o', 'C', 'P'},
+                                                   {1},
+                                                   {0}},
+                                                  {},
+                                                  0,
+                                                  0};

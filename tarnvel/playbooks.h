@@ -227,6 +227,33 @@ struct MirrorChanges {
 /// Makes the folder `target` equal to it, and deletes everything else there but `.git`.
 MirrorChanges write_mirror(const fs::path& root, const fs::path& target);
 
+// ---- IDE projects: files for one developer's machine, kept out of git
+
+/// A folder that the IDE shows, by its absolute path.
+struct WorkspaceFolder {
+  std::string name, path;
+};
+Value to_json(const WorkspaceFolder& folder);
+struct WorkspaceOutcome {
+  fs::path path;                          // what the IDE is to open
+  std::vector<WorkspaceFolder> folders;   // the hub, then its code repositories on this machine
+  std::vector<config::CodeRepo> missing;  // those that are not there
+  bool changed = false;                   // a project file was written or removed
+};
+/// Nothing: those that the hub names.
+using CodeRepos = std::optional<std::vector<config::CodeRepo>>;
+/// Writes the project files of an IDE; a second call changes nothing. `LookupError` for a repository without
+/// id.
+struct WorkspaceGenerator {
+  std::string_view ide;  // its id in `ides::IDES`
+  WorkspaceOutcome (*write)(const Config& cfg, const CodeRepos& repos);
+};
+extern const std::array<WorkspaceGenerator, 6> WORKSPACE_GENERATORS;
+
+/// Keeps the search index of the hub's docs, which every build writes, out of git; takes it out when it was
+/// committed.
+void ensure_kb_index_ignored(const fs::path& hub);
+
 // ---- Without a hub
 
 /// What to answer where no hub was found at or above `start`: this machine's projects and the ways in.

@@ -51,9 +51,10 @@ class TemporaryFile {
       error_ = file_ ? 0 : errno;
       if (error_ != EEXIST) break;
     }
+    there_ = error_ == 0;
   }
   ~TemporaryFile() {
-    if (file_ && !moved_) unlink(path_.c_str());
+    if (there_) unlink(path_.c_str());
   }
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
@@ -66,12 +67,15 @@ class TemporaryFile {
   /// error. Nobody ever sees a part of it under that name. Does nothing after an error.
   void move_to(const fs::path& target, std::string_view bytes, bool fresh = false) {
     if (error_ == 0) error_ = write_all(file_, bytes);
-    if (error_ == 0)
-      error_ = fresh ? name_new(target) : rename(path_.c_str(), target.c_str()) == 0 ? 0 : errno;
-    moved_ = error_ == 0;
+    // Some file systems tell only now that the disk is full.
+    if (error_ == 0 && close(file_.release()) != 0 && errno != EINTR) error_ = errno;
+    if (error_ == 0) error_ = fresh ? name_new(target) : replace(target);
+    if (error_ == 0) there_ = false;
   }
 
  private:
+  int replace(const fs::path& target) const { return rename(path_.c_str(), target.c_str()) == 0 ? 0 : errno; }
+
   int name_new(const fs::path& target) const {
     if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return 0;
     // Network file systems know no such renaming.
@@ -83,7 +87,7 @@ class TemporaryFile {
   fs::path path_;
   Descriptor file_;
   int error_ = 0;
-  bool moved_ = false;
+  bool there_ = false;  // under its own name
 };
 
 /// Mode and, as far as we may, owner and group of the file that is replaced.

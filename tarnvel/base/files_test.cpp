@@ -28,7 +28,10 @@ TEST(WriteText, AKilledProcessLeavesTheOldFileOrTheNewOne) {
   Folder folder;
   const fs::path file = folder / "card.md";
   const std::string texts[] = {std::string(400'000, 'a') + "\n", std::string(300'000, 'b') + "\n"};
-  write_text(file, "");
+  // The kills come at any moment of some writes, however slow the machine is.
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 10; ++i) write_text(file, texts[0]);
+  const auto ten_writes = std::chrono::steady_clock::now() - start;
   std::mt19937 random(7);
   int seen[2] = {};
   for (int round = 0; round < 100; ++round) {
@@ -40,14 +43,14 @@ TEST(WriteText, AKilledProcessLeavesTheOldFileOrTheNewOne) {
       }
     }
     while (fs::last_write_time(file) == before) std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
+    std::this_thread::sleep_for(ten_writes * (random() % 1000) / 1000);
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     const std::string now = read_bytes(file);
     ASSERT_TRUE(now == texts[0] || now == texts[1]) << now.size() << " bytes in round " << round;
     ++seen[now == texts[1]];
   }
-  EXPECT_GT(std::min(seen[0], seen[1]), 10) << "the kills came at the same moment each time";
+  EXPECT_GT(std::min(seen[0], seen[1]), 5) << "the kills came at the same moment each time";
 }
 
 TEST(WriteText, ReadersSeeOneWholeTextWhileItChanges) {

@@ -1,12 +1,15 @@
+#include <algorithm>
 #include <iostream>
+#include <iterator>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
-#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/mutate.h"
+#include "tarnvel/core/nodes.h"
 
 namespace tarnvel::cli {
 
@@ -49,7 +52,82 @@ int classify(const Call& call) {
   return 0;
 }
 
+/// The words of the person who asks for the card; without any, placeholders will stand there.
+playbooks::CardRequest request_of(const Call& call, const std::string& actor) {
+  const auto source = call.value("--request");
+  if (!source) {
+    if (call.has("--by")) throw UsageError("--by names the author of a --request");
+    return {};
+  }
+  const std::string words =
+      *source == "-" ? decode_strict({std::istreambuf_iterator<char>(std::cin), {}}) : read_text(*source);
+  return playbooks::RequestInput{call.value("--by").value_or(actor), date_text(today()), words};
+}
+
+std::string free_key(const config::Config& cfg, const std::string& given) {
+  const std::string key = upper(trim(given));
+  if (!key.empty()) {
+    if (nodes::find_card(cfg, key).first) throw ValueError(key + " is already used");
+    return key;
+  }
+  return nodes::next_key(cfg, "", nodes::taken_keys(cfg));
+}
+
+/// A card that people and agents work on, below `--parent` or in a story of its own.
+fs::path new_work_card(const Call& call, const config::Config& cfg, const std::string& key,
+                       const playbooks::CardRequest& request) {
+  playbooks::CardOptions options{
+      .task = *call.value("--task"), .functional = call.has("--functional"), .request = request};
+  options.layer = call.value("--layer").value_or(options.layer);
+  if (const auto hours = call.number("--hours")) options.hours = *hours;
+
+  const std::string type = call.value("--type").value_or(cfg.hierarchy_leaf);
+  const packs::PackCardType* card_type = playbooks::_card_type(cfg, type);
+  if (call.has("--type") && !card_type) throw ValueError("this hub has no card type '" + type + "'");
+  if (card_type && options.functional) options.type_id = card_type->id;
+  if (!options.functional) options.card_type = card_type;
+
+  std::string section = call.value("--section").value_or(""), story = call.value("--story").value_or("");
+  if (const auto parent_key = call.value("--parent")) {
+    const auto [parent, its_section] = nodes::find_card(cfg, upper(*parent_key));
+    if (!parent) throw ValueError("unknown card " + *parent_key);
+    if (!section.empty() && playbooks::_section_folder(cfg, section) != its_section) {
+      throw ValueError(parent->key + " lies in section " + its_section);
+    }
+    section = its_section;
+    story = parent->node ? trimmed_text(parent->task, parent->story) : parent->story;
+    options.parent = parent->key;
+    options.card_dir_override = parent->path.parent_path();
+  }
+  return playbooks::card_new(cfg, key, section, story, options);
+}
+
+int create(const Call& call) {
+  const config::Config cfg = config::load_config(call.hub());
+  const std::string actor = identity::actor(cfg.root), type = call.value("--type").value_or("");
+  const bool node =
+      std::ranges::any_of(cfg.hierarchy, [&](const auto& tier) { return folded(tier.type) == folded(type); });
+  if (!call.has("--section") && !call.has("--parent")) throw UsageError("--section or --parent is needed");
+  if (call.has("--request") && !node && !call.has("--functional")) {
+    throw UsageError("a --request needs --functional, or a --type of the hierarchy");
+  }
+  const playbooks::CardRequest request = request_of(call, actor);
+
+  const nodes::HubLock lock(cfg.root);
+  const std::string key = free_key(cfg, call.word(0));
+  const fs::path card =
+      node ? nodes::new_node(cfg, type, key, call.value("--section").value_or(""), *call.value("--task"),
+                             {actor}, call.value("--parent").value_or(""), request)
+           : new_work_card(call, cfg, key, request);
+  std::cout << path_text(card) << "\n";
+  return 0;
+}
+
 constexpr Command COMMANDS[] = {
+    {"card new",
+     "[KEY] --task T [--section S] [--parent P] [--story S] [--hours N] [--layer L] [--type T] "
+     "[--functional] [--by WHO] [--request FILE|-]",
+     "make a card; prints its path", create},
     {"card start", "KEY [--take]", "claim a card for implementation", start},
     {"card classify", "KEY --kind K --user-facing yes|no", "store what kind of change a card makes",
      classify},

@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/paths.h"
 #include "tarnvel/cli/cli.h"
 #include "tests/support/folder.h"
 
@@ -56,6 +57,43 @@ TEST_F(CardCommands, a_card_is_classified) {
   EXPECT_THAT(run({"card", "classify", "K-1", "--kind", "fix", "--user-facing", "x"}),
               HasSubstr("--user-facing is yes or no"));
   EXPECT_EQ(run({"card", "classify", "K-2", "--kind", "fix", "--user-facing", "no"}), "1unknown card K-2");
+}
+
+TEST_F(CardCommands, new_cards_find_their_place) {
+  const testing::Env ana("TARNVEL_ACTOR", "ana");
+  const std::string cards = resolve(hub.path()).string() + "/cards/";
+  const fs::path wish = hub.write("wish.txt", "Let me pay later.\n");
+  EXPECT_EQ(run({"card", "new", "st-1", "--type", "Story", "--section", "web", "--task", "Pay", "--request",
+                 wish.string(), "--by", "Ben"}),
+            cards + "web/pay/st-1.md\n");
+  EXPECT_THAT(hub.read("cards/web/pay/st-1.md"), HasSubstr("**By:** Ben"));
+  EXPECT_EQ(run({"card", "new", "--parent", "ST-1", "--section", "WEB", "--task", "no", "--hours", "2.5"}),
+            cards + "web/pay/k-2.md\n");
+  EXPECT_THAT(hub.read("cards/web/pay/k-2.md"), HasSubstr("  story: Pay\n  parent: ST-1\n  task: \"no\"\n"));
+  EXPECT_THAT(hub.read("cards/web/pay/k-2.md"), HasSubstr("  estimateHours: 2.5\n"));
+  EXPECT_EQ(run({"card", "new", "--section", "b", "--story", "Idea", "--task", "X", "--functional"}),
+            cards + "b/idea/k-3.md\n");
+
+  const auto refused = [&](std::vector<std::string> words) {
+    words.insert(words.begin(), {"card", "new", "--task", "X"});
+    return run(words);
+  };
+  EXPECT_EQ(refused({"k-1", "--section", "a"}), "1K-1 is already used");
+  EXPECT_EQ(refused({"--parent", "X-1"}), "1unknown card X-1");
+  EXPECT_EQ(refused({"--parent", "ST-1", "--section", "a"}), "1ST-1 lies in section web");
+  EXPECT_EQ(refused({"--section", "a", "--type", "x"}), "1this hub has no card type 'x'");
+  EXPECT_THAT(refused({}), StartsWith("--section or --parent is needed\n"));
+  EXPECT_THAT(refused({"--section", "a", "--request", "-"}), StartsWith("a --request needs --functional"));
+}
+
+TEST_F(CardCommands, new_cards_take_the_packs_type) {
+  hub.write("tarnvel.yml", "pack: checklist@1\n");
+  run({"card", "new", "--section", "preparation", "--task", "Chairs"});
+  EXPECT_THAT(hub.read("cards/preparation/misc/k-2.md"), HasSubstr("  type: step\n"));
+  hub.write("tarnvel.yml", "pack: software@1\n");
+  run({"card", "new", "--section", "web", "--task", "Cache", "--type", "Spike", "--hours", "3"});
+  EXPECT_THAT(hub.read("cards/web/misc/k-3.md"), HasSubstr("  type: spike\n"));
+  EXPECT_THAT(hub.read("cards/web/misc/k-3.md"), HasSubstr("  estimateHours: 3.0\n"));
 }
 
 }  // namespace

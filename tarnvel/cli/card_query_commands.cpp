@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/card_reading.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/shipped.h"
 
@@ -9,9 +10,10 @@ namespace tarnvel::cli {
 
 namespace {
 
-/// A section that the hub does not declare goes by the name of its folder.
-std::string section_folder(const config::Config& cfg, const std::string& name) {
-  return is_dir(cfg.cards / name) ? name : playbooks::resolve_section(cfg, name);
+int print_context(const Call& call) {
+  const auto cfg = config::load_config(call.hub());
+  std::cout << format_card_context(card_reading::card_context(cfg, call.word(0))) << "\n";
+  return 0;
 }
 
 int list_shipped(const Call& call) {
@@ -20,8 +22,9 @@ int list_shipped(const Call& call) {
   query.since = call.date("--since");
   query.until = call.date("--until");
   query.lanes = shipped::lanes_of(call.value("--lane").value_or(""));
-  for (const std::string& name : call.values("--section"))
-    query.sections.push_back(section_folder(cfg, name));
+  for (const std::string& name : call.values("--section")) {
+    if (!name.empty()) query.sections.push_back(playbooks::_section_folder(cfg, name));
+  }
 
   const shipped::ShippedResult result = shipped::shipped(cfg, query);
   if (call.has("--json")) {
@@ -33,6 +36,8 @@ int list_shipped(const Call& call) {
 }
 
 constexpr Command COMMANDS[] = {
+    {"card context", "KEY", "print what to read before implementing a card, with its cost in tokens",
+     print_context},
     {"shipped", "[--since D] [--until D] [--lane all|done|totest] [--section S]… [--json]",
      "list the cards finished in a time window", list_shipped},
 };

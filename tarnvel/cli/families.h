@@ -8,9 +8,12 @@
 namespace tarnvel::cli {
 
 Commands general_commands();
+Commands briefing_commands();
 Commands card_commands();
 Commands card_query_commands();
+Commands task_type_commands();
 Commands knowledge_commands();
+Commands site_commands();
 Commands agent_commands();
 Commands mcp_commands();
 Commands hub_commands();
@@ -19,15 +22,9 @@ Commands pack_commands();
 
 /// In the order of `help`.
 inline constexpr std::array FAMILIES = {
-    general_commands,
-    card_commands,
-    card_query_commands,
-    knowledge_commands,
-    agent_commands,
-    mcp_commands,
-    hub_commands,
-    sweep_commands,
-    pack_commands,
+    general_commands,   briefing_commands,  card_commands,  card_query_commands,
+    task_type_commands, knowledge_commands, site_commands,  agent_commands,
+    mcp_commands,       hub_commands,       sweep_commands, pack_commands,
 };
 
 }  // namespace tarnvel::cli

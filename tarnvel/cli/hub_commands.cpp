@@ -1,14 +1,48 @@
 #include <iostream>
 
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/cli/families.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/scaffold.h"
 
 namespace tarnvel::cli {
 
 namespace {
+
+Value read_answers(const fs::path& file) {
+  const std::string text = read_text(file);
+  try {
+    return suffix(file.filename().string()) == ".json" ? json_parse_any(text) : yaml_load(text);
+  } catch (const ParseError& error) {
+    throw ValueError(file.string() + ": " + error.message());
+  }
+}
+
+int create(const Call& call) {
+  const fs::path file = resolve(call.word(0));
+  const fs::path base_dir = resolve(call.value("--in").value_or("."));
+  scaffold::WizardAnswers answers = hub_answers::check_answers(base_dir, read_answers(file));
+  const auto as_seen_from_file = [&](std::string& path) {
+    path = normalized(file.parent_path() / expand_home(path)).string();
+  };
+  for (config::CodeRepo& repo : answers.repos) as_seen_from_file(repo.path);
+  for (config::KnowledgeEntry& source : answers.knowledge) as_seen_from_file(source.path);
+
+  const scaffold::NewHub made = scaffold::create_hub(base_dir, answers);
+  std::cout << "✔ " << made.hub << "\n";
+  if (!made.pack.empty()) std::cout << "pack " << made.pack << "\n";
+  if (made.ingested > 0) std::cout << made.ingested << " knowledge source(s) taken in\n";
+  if (!made.replaced.empty())
+    std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
+  if (made.git_init.starts_with("failed")) std::cout << "⚠ git: " << made.git_init << "\n";
+  if (!made.skills_error.empty()) std::cout << "⚠ agents' skills: " << made.skills_error << "\n";
+  return 0;
+}
 
 int list(const Call&) {
   bool any = false;
@@ -70,6 +104,7 @@ int retention(const Call& call) {
 }
 
 constexpr Command COMMANDS[] = {
+    {"hub create", "FILE [--in DIR]", "make a hub from a file with answers (YAML or JSON)", create},
     {"hub list", "", "list the hubs of this machine", list},
     {"hub trash", "[GUID|DIR]", "put a hub into the trash; its files stay", trash},
     {"hub restore", "GUID|DIR", "take a hub out of the trash", restore},

@@ -39,11 +39,6 @@ std::string iso_date(const Value& value) {
   return date_text(*date);
 }
 
-/// A list item or an inline value, with numbers and words like `no` as people spelled them.
-std::string item_text(const Value& item) {
-  return item.is_number() || item.is_bool() ? source_text(item) : text_form(item);
-}
-
 std::string flow_list(const std::vector<std::string>& items) { return "[" + join(items, ", ") + "]"; }
 
 std::vector<std::string> pieces(const Value& value) {
@@ -58,7 +53,7 @@ std::vector<std::string> pieces(const Value& value) {
 std::string tags_text(const Value& value) {
   std::vector<std::string> items;
   if (value.is_list()) {
-    for (const Value& item : value.list()) items.push_back(_tag_item(item_text(item)));
+    for (const Value& item : value.list()) items.push_back(_tag_item(source_text(item)));
   } else {
     for (const std::string& item : pieces(value)) items.push_back(_tag_item(item));
   }
@@ -202,7 +197,7 @@ class Lines {
     for (const auto& [key, value] : entries) {
       const bool scalar = !value.is_null() && !value.is_list() && !value.is_map();
       lines +=
-          "  " + key_text(key) + ": " + (scalar ? quoted_text(item_text(value)) : flow_text(value)) + "\n";
+          "  " + key_text(key) + ": " + (scalar ? quoted_text(source_text(value)) : flow_text(value)) + "\n";
     }
     return lines;
   }
@@ -284,7 +279,7 @@ std::vector<std::string> _as_list(const Value& value) {
   if (!value.is_list()) return pieces(value);
   std::vector<std::string> items;
   for (const Value& element : value.list()) {
-    const std::string item = element.is_null() ? "" : item_text(element);
+    const std::string item = element.is_null() ? "" : source_text(element);
     if (const std::string_view kept = trim(item); !kept.empty()) items.emplace_back(kept);
   }
   return items;
@@ -376,8 +371,14 @@ bool _edit_front_matter(const fs::path& card, std::string_view complaint,
                         std::string_view log, std::optional<Date> today) {
   const std::string text = read_text(card);
   const auto parts = front_matter(text);
-  if (!parts) throw ValueError(path_text(card.filename()).append(complaint));
-  const auto changed = change(parts->yaml);
+  const std::string name = path_text(card.filename());
+  if (!parts) throw ValueError(name + std::string(complaint));
+  std::optional<std::string> changed;
+  try {
+    changed = change(parts->yaml);
+  } catch (const ValueError& error) {
+    throw ValueError(name + ": " + error.message());
+  }
   if (!changed) return false;
   const std::string rest = text.substr(parts->yaml_start + parts->yaml.size());
   write_text(card, _with_log("---\n" + *changed + rest, log, today));

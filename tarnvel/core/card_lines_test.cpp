@@ -9,7 +9,6 @@
 namespace tarnvel::mutate {
 namespace {
 
-using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
 constexpr Date MAY_1{std::chrono::year(2024), std::chrono::month(5), std::chrono::day(1)};

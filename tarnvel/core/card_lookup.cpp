@@ -1,5 +1,6 @@
 #include "tarnvel/core/card_lookup.h"
 
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -11,26 +12,32 @@ namespace tarnvel::nodes {
 namespace {
 
 using cards::CardRecord;
-using Found = std::pair<std::optional<CardRecord>, std::string>;
 
 /// Most files are named after their card, and looking at names is much quicker than reading all cards.
-Found find_by_file_name(const config::Config& cfg, const std::string& key) {
-  for (const cards::SectionFiles& section : cards::_section_files(cfg, key + ".md")) {
+void find_by_file_name(const config::Config& cfg, const std::vector<std::string>& keys,
+                       std::vector<FoundCard>& found) {
+  std::set<std::string> names;
+  for (const std::string& key : keys) {
+    if (!key.empty()) names.insert(lower(key) + ".md");
+  }
+  if (names.empty()) return;
+  for (const cards::SectionFiles& section : cards::_section_files(cfg, names)) {
     for (const fs::path& file : section.files) {
-      std::optional<CardRecord> card = cards::parse_card(cfg, file);
-      if (card && card->key == key) return {std::move(card), section.section};
+      const std::optional<CardRecord> card = cards::parse_card(cfg, file);
+      for (std::size_t i = 0; card && i < keys.size(); ++i) {
+        if (!found[i].first && card->key == keys[i]) found[i] = {card, section.section};
+      }
     }
   }
-  return {};
 }
 
-Found find_in_all(const config::Config& cfg, const std::string& key) {
+FoundCard find_in_all(const cards::Sections& sections, const std::string& key) {
   const std::string folded_key = folded(key);
-  Found similar;
-  for (cards::SectionCards& section : cards::collect(cfg)) {
-    for (CardRecord& card : section.cards) {
-      if (card.key == key) return {std::move(card), section.section};
-      if (!similar.first && folded(card.key) == folded_key) similar = {std::move(card), section.section};
+  FoundCard similar;
+  for (const cards::SectionCards& section : sections) {
+    for (const CardRecord& card : section.cards) {
+      if (card.key == key) return {card, section.section};
+      if (!similar.first && folded(card.key) == folded_key) similar = {card, section.section};
     }
   }
   return similar;
@@ -62,15 +69,26 @@ Children children_by_key(const config::Config& cfg, const cards::Sections& secti
 
 }  // namespace
 
-Found find_card(const config::Config& cfg, const Value& key) {
-  const std::string wanted = trimmed_text(key);
-  if (wanted.empty()) return {};
+FoundCard find_card(const config::Config& cfg, const Value& key) {
+  return find_cards(cfg, {trimmed_text(key)}).front();
+}
+
+std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<std::string>& keys) {
+  std::vector<std::string> wanted;
+  for (const std::string& key : keys) wanted.emplace_back(trim(key));
+  std::vector<FoundCard> found(wanted.size());
   try {
-    Found found = find_by_file_name(cfg, wanted);
-    return found.first ? found : find_in_all(cfg, wanted);
+    find_by_file_name(cfg, wanted, found);
+    std::optional<cards::Sections> all;
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+      if (found[i].first || wanted[i].empty()) continue;
+      if (!all) all = cards::collect(cfg);
+      found[i] = find_in_all(*all, wanted[i]);
+    }
   } catch (const FileMissing&) {
-    return {};  // a hub without a cards folder has no card
+    // a hub without a cards folder has no card
   }
+  return found;
 }
 
 std::vector<CardRecord> descendants(const config::Config& cfg, const std::string& key) {

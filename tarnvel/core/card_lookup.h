@@ -10,10 +10,12 @@
 /// Cards by key, cards below a node. Read afresh at every call.
 namespace tarnvel::nodes {
 
-/// The card and the name of its section; nothing and "" when there is none. An exact key wins over one
-/// that differs in letter case.
-std::pair<std::optional<cards::CardRecord>, std::string> find_card(const config::Config& cfg,
-                                                                   const Value& key);
+/// A card and the name of its section; nothing and "" when there is none.
+using FoundCard = std::pair<std::optional<cards::CardRecord>, std::string>;
+/// An exact key wins over one that differs in letter case.
+FoundCard find_card(const config::Config& cfg, const Value& key);
+/// The same for several keys, in their order, in hardly more time than for one.
+std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<std::string>& keys);
 /// Every card below the node, itself not, in the order of `cards::collect`.
 std::vector<cards::CardRecord> descendants(const config::Config& cfg, const std::string& key);
 

@@ -41,12 +41,15 @@ struct NoRequest {};
 /// Nothing given: a Request of placeholders, for the manager to write.
 using CardRequest = std::variant<std::monostate, NoRequest, RequestInput>;
 
+/// The card type of the hub's pack with that id, in any letter case; null when there is none.
+const packs::PackCardType* _card_type(const Config& cfg, std::string_view id);
+
 struct CardOptions {
   std::string task = {};                     // the title; the key when blank
   std::optional<config::Number> hours = {};  // nothing: the hub's default
   std::string layer = "backend";
   bool functional = false;                         // the manager's intent, still without technical steps
-  const packs::PackCardType* card_type = nullptr;  // `task`, `field_values` and `parent` complete it
+  const packs::PackCardType* card_type = nullptr;  // then layer, kind, request and type do not count
   Map field_values = {};                           // of the card type's fields, by id
   CardRequest request = {};                        // of functional cards only
   std::string parent = {};                         // key of the node above
@@ -71,15 +74,15 @@ std::string _yq(const Value& value);
 
 // ---- Releases
 
-/// Drafts to be completed with `fill`. {title} {epic} {language} {deploy} stand in the front matter as YAML
-/// values, {title_raw} and {tag} there inside double quotes and in the body as plain text.
-
-/// {key} {epic} {title} {title_raw} {tag} {language} {deploy} {date_line} {trace_rows} {outline} {today}
-/// {actor}
+/// Drafts, to be completed with `fill`. In their front matter {title}, {epic}, {language} and {deploy} take
+/// YAML values, {title_raw} and {tag} what may stand inside double quotes; in the body all are plain text.
+///
+/// The note of a release: {key} {epic} {title} {title_raw} {tag} {language} {deploy} {date_line} {trace_rows}
+/// {outline} {today} {actor}.
 extern const std::string_view RELEASE_NOTE_TEMPLATE;
-/// The same without {deploy}, with {pid}, the project id.
+/// The user guide of a release: the same without {deploy}, with {pid}, the project id.
 extern const std::string_view USER_GUIDE_TEMPLATE;
-/// {title} {screen} {language}, all plain text: a chapter is no card.
+/// A chapter of the guide, which is no card: {title} {screen} {language}.
 extern const std::string_view GUIDE_CHAPTER_TEMPLATE;
 
 }  // namespace tarnvel::playbooks

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -84,9 +85,9 @@ struct SectionFiles {
   std::vector<fs::path> files;
   bool tracked = false;  // it has a `_progress.md`
 };
-/// All section folders in the order of their names; with `only`, just the files of that name in any letter
-/// case. `OsError` when the cards folder cannot be listed.
-std::vector<SectionFiles> _section_files(const Config& cfg, std::string_view only = "");
+/// All section folders in the order of their names; with `only`, just the files of those names: lower-cased
+/// here, in any letter case there. `OsError` when the cards folder cannot be listed.
+std::vector<SectionFiles> _section_files(const Config& cfg, const std::set<std::string>& only = {});
 
 /// Reads every card of the hub afresh, on all cores. `OsError` when the cards folder cannot be listed.
 Sections collect(const Config& cfg);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/http.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::hub_commit {
@@ -112,9 +113,13 @@ TEST_F(HubCommit, failures_of_git_are_told_on_one_line) {
 }
 
 TEST_F(HubCommit, asks_no_one_for_a_password) {
-  git(root, {"remote", "add", "origin", "http://127.0.0.1:1/x.git"});
+  HttpServer closed(0, [](HttpExchange& request) {
+    request.reply(401, {{"WWW-Authenticate", "Basic realm=\"git\""}, {"Content-Length", "0"}}, "");
+  });
+  closed.start();
+  git(root, {"remote", "add", "origin", "http://127.0.0.1:" + std::to_string(closed.port()) + "/x.git"});
   folder.write("repo/hub/a.md", "1\n");
-  EXPECT_THAT(note({"a.md"}, {.timeout = 20}), StartsWith("push failed: fatal: unable to access"));
+  EXPECT_THAT(note({"a.md"}), StartsWith("push failed: fatal: could not read Username"));
   const Env no_git("PATH", "/nowhere");
   EXPECT_EQ(note({"a.md"}), "not a git repo — the change is in the file only");
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -19,8 +18,7 @@
 /// project's code and deadline.
 ///
 /// What is refused is a `NodeError`; besides it only the `ValueError` and `FileExists` of new cards and the
-/// `OsError` of files are to be expected. Calls for the same hub wait for one another; other processes are
-/// kept from using the same new file. Any thread. Keys are taken trimmed, in any letter case.
+/// `OsError` of files are to be expected. Any thread. Keys are taken trimmed, in any letter case.
 namespace tarnvel::nodes {
 
 using config::Config;
@@ -39,11 +37,25 @@ struct Author {
   std::optional<Date> today = {};
 };
 
-/// Held by every creating and changing call here, for each hub; for others who make cards in this process.
-std::recursive_mutex& _hub_lock(const fs::path& hub);
+/// Keeps the other threads and processes of this machine from changing a hub's nodes or taking its next keys.
+/// Every creating and changing call here holds one; who picks a key and makes a card with it needs one around
+/// both. May be nested. Take it before any other lock, never while an agent works.
+class HubLock {
+ public:
+  explicit HubLock(const fs::path& hub);
+  ~HubLock();
+  HubLock(const HubLock&) = delete;
+  HubLock& operator=(const HubLock&) = delete;
+
+ private:
+  struct State;
+  State& state_;
+};
 
 // ---- Keys and places
 
+/// The keys of all cards.
+std::set<std::string> taken_keys(const Config& cfg);
 /// The next free `<PREFIX>-<number>`, above all that `taken` and the names of card files hold. The title
 /// does not matter.
 std::string next_key(const Config& cfg, std::string_view title, const std::set<std::string>& taken);

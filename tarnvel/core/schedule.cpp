@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
 
 namespace tarnvel::schedule {
 namespace {
@@ -119,6 +123,52 @@ Forecast schedule_of(const config::Config& cfg, double open_hours) {
   // The work fits when its last day is no later than the deadline.
   forecast.delta = delta < 0 && delta >= -TOLERANCE ? 0 : delta;
   return forecast;
+}
+
+KeyBuckets key_buckets(const cards::Sections& sections) {
+  KeyBuckets buckets;
+  for (const cards::SectionCards& section : sections) {
+    for (const cards::CardRecord& card : section.cards) buckets.insert_or_assign(card.key, card.bucket);
+  }
+  return buckets;
+}
+
+std::string_view dependency_bucket(const KeyBuckets& buckets, std::string_view key) {
+  auto found = buckets.find(std::string(key));
+  if (found == buckets.end()) found = buckets.find(upper(trim(key)));
+  return found != buckets.end() ? std::string_view(found->second) : "todo";
+}
+
+bool startable(const cards::CardRecord& card, const KeyBuckets& buckets) {
+  return !card.node && !card.unscheduled && card.grounding == "technical" && card.bucket == "todo" &&
+         std::all_of(card.deps.begin(), card.deps.end(),
+                     [&](const std::string& key) { return dependency_bucket(buckets, key) == "done"; });
+}
+
+std::string_view bucket_icon(std::string_view bucket) {
+  constexpr std::pair<std::string_view, std::string_view> ICONS[] = {
+      {"todo", "⬜"}, {"inprog", "🔨"}, {"totest", "🧪"}, {"revise", "🔁"}, {"done", "✅"}};
+  for (const auto& [known, icon] : ICONS) {
+    if (known == bucket) return icon;
+  }
+  return "";
+}
+
+std::string bucket_counts(const Stats& stats) {
+  const auto count = [](std::string_view bucket, int cards) {
+    return std::string(bucket_icon(bucket)) + " " + std::to_string(cards);
+  };
+  return join({count("todo", stats.todo), count("inprog", stats.inprog), count("totest", stats.totest),
+               count("revise", stats.revise), count("done", stats.done)},
+              " · ");
+}
+
+std::string hfmt(double hours) {
+  if (!std::isfinite(hours)) return "∞";
+  std::string text = fixed(hours, 2);
+  text.erase(text.find_last_not_of('0') + 1);
+  if (text.ends_with('.')) text.pop_back();
+  return text == "-0" ? "0" : text;
 }
 
 }  // namespace tarnvel::schedule

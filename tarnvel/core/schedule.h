@@ -1,6 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "tarnvel/base/clock.h"
@@ -8,7 +11,8 @@
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/config.h"
 
-/// Workdays, card statistics and the capacity forecast. Pure functions that never fail; any thread.
+/// Workdays, card statistics and the capacity forecast, and how cards are counted and shown. Pure functions
+/// that never fail; any thread.
 ///
 /// A workday is a day from Monday to Friday that is no holiday.
 namespace tarnvel::schedule {
@@ -40,5 +44,21 @@ struct Forecast {
 };
 Value to_json(const Forecast& forecast);
 Forecast schedule_of(const config::Config& cfg, double open_hours);
+
+/// The bucket of every card of a hub by its key; of cards with the same key that of the last.
+using KeyBuckets = std::unordered_map<std::string, std::string>;
+KeyBuckets key_buckets(const cards::Sections& sections);
+/// The bucket of the card that a dependency names, in any letter case; "todo" when there is none.
+std::string_view dependency_bucket(const KeyBuckets& buckets, std::string_view key);
+/// Whether somebody can take up the card now: it is open, planned in technical steps, and all it depends on
+/// is done.
+bool startable(const cards::CardRecord& card, const KeyBuckets& buckets);
+
+/// The sign of a bucket; "" for an unknown one.
+std::string_view bucket_icon(std::string_view bucket);
+/// "⬜ 5 · 🔨 2 · 🧪 1 · 🔁 0 · ✅ 4".
+std::string bucket_counts(const Stats& stats);
+/// Hours with at most two decimals: 8, 7.5, 1.26; "∞" when they are not finite.
+std::string hfmt(double hours);
 
 }  // namespace tarnvel::schedule

@@ -103,5 +103,34 @@ TEST(Schedule, forecast) {
   }
 }
 
+TEST(Schedule, a_card_can_start_when_all_it_depends_on_is_done) {
+  cards::CardRecord done = card("done", 1, 0), open = card("todo", 1, 1);
+  done.key = "P-1";
+  open.key = "P-2";
+  const KeyBuckets buckets = key_buckets({{"a", {open, done}}, {"b", {open}}});
+
+  struct Case {
+    std::vector<std::string> deps;
+    bool startable;
+  };
+  for (const auto& [deps, expected] :
+       {Case{{}, true}, Case{{"P-1", " p-1 "}, true}, Case{{"P-1", "P-2"}, false}, Case{{"P-9"}, false}}) {
+    cards::CardRecord next = card("todo", 1, 1);
+    next.grounding = "technical";
+    next.deps = deps;
+    EXPECT_EQ(startable(next, buckets), expected) << ::testing::PrintToString(deps);
+    next.grounding = "functional";
+    EXPECT_FALSE(startable(next, buckets));
+  }
+}
+
+TEST(Schedule, hours_as_shown) {
+  const double infinite = std::numeric_limits<double>::infinity();
+  for (const auto& [hours, text] : std::vector<std::pair<double, std::string>>{
+           {8, "8"}, {7.5, "7.5"}, {1.256, "1.26"}, {100, "100"}, {-0.001, "0"}, {infinite, "∞"}}) {
+    EXPECT_EQ(hfmt(hours), text);
+  }
+}
+
 }  // namespace
 }  // namespace tarnvel::schedule

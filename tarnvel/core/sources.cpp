@@ -42,14 +42,14 @@ const KindRow* kind_row(std::string_view file_name) {
   return nullptr;
 }
 
-// The list of a hub ------------------------------------------------------------------------------------
-
 fs::path list_file(const fs::path& hub) { return hub / "cards/_files/.sources.json"; }
 
 Value read_list(const fs::path& hub) {
   const fs::path file = list_file(hub);
   try {
-    return json_parse(read_bytes(file));
+    Value list = json_parse(read_bytes(file));
+    if (!list.is_map()) throw ParseError("it holds no JSON object");
+    return list;
   } catch (const FileMissing&) {
     return Map();
   } catch (const ParseError& e) {
@@ -111,8 +111,6 @@ SourceRecord put_source(Value& list, const std::string& rel, std::string_view ki
   return record;
 }
 
-// Taking material in -----------------------------------------------------------------------------------
-
 /// The stored copy of the same bytes from the same place; null without one.
 const Value* find_copy(const fs::path& hub, const Value& list, const std::string& origin,
                        const std::string& bytes) {
@@ -162,8 +160,6 @@ SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::s
   });
 }
 
-// The `knowledge` block of tarnvel.yml -------------------------------------------------------------------
-
 /// Whether the text is a list item for that file or folder.
 bool names(const std::string& item, const fs::path& hub, const fs::path& target) {
   try {
@@ -210,8 +206,6 @@ std::string without_knowledge_entry(const std::string& text, const fs::path& hub
   end_item();
   return kept + text.substr(block->end);
 }
-
-// Listing ------------------------------------------------------------------------------------------------
 
 /// Collects files, each once.
 class Listing {

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"

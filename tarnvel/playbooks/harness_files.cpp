@@ -1,10 +1,8 @@
 // The harnesses' own JSON files, in which people have settings too.
 
-#include <algorithm>
 #include <set>
 
 #include "tarnvel/base/json.h"
-#include "tarnvel/base/text.h"
 #include "tarnvel/core/mcp_stdio.h"
 #include "tarnvel/playbooks/skills.h"
 

@@ -1,4 +1,3 @@
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/playbooks/skills.h"

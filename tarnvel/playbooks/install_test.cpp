@@ -183,6 +183,15 @@ TEST_F(Install, refuses_ids_that_lead_elsewhere) {
   EXPECT_THAT(install_skills(cfg), SizeIs(2)) << "written once, then never recognised";
 }
 
+TEST_F(Install, never_writes_where_a_link_leads) {
+  const testing::Folder home;
+  fs::create_directories(hub / ".agents/skills/progress-acme");
+  fs::create_symlink(home / "profile", hub / ".agents/skills/progress-acme/SKILL.md");
+  fs::create_symlink(home / "profile", hub / "AGENTS.md");
+  EXPECT_THAT(install_skills(cfg), SizeIs(21));
+  EXPECT_TRUE(fs::is_empty(home.path()));
+}
+
 TEST_F(Install, the_instruction_file_follows_the_configuration) {
   cfg.project_code = "AC";
   cfg.pack_ref = "software@1";

@@ -34,7 +34,9 @@ fs::path agents_root(const fs::path& hub) { return _base_folder(hub) / ".agents"
 fs::path agents_md_path(const fs::path& hub) { return _base_folder(hub) / "AGENTS.md"; }
 
 std::optional<std::string> _generated_text(const fs::path& file) {
-  if (!is_file(file)) return std::nullopt;
+  std::error_code ignored;
+  // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
+  if (!is_file(file)) return fs::is_symlink(file, ignored) ? std::optional(std::string()) : std::nullopt;
   return read_text(file, {.lossy = true, .keep_cr = true});
 }
 

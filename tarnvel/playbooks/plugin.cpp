@@ -38,7 +38,7 @@ std::string plugin_marker() {
 }
 
 /// The text without the sentinel project.
-std::string generic(std::string text) {
+std::string _generic(std::string text) {
   for (const std::string& role : role_ids()) {
     const std::string skill = role + "-" + SENTINEL_ID;
     text = replace_all(text, "/" + skill, "/" + std::string(PLUGIN_NAME) + ":" + role);
@@ -53,7 +53,7 @@ std::string generic(std::string text) {
              });
   text = replace_all(text, SENTINEL_NAME, "the project");
   if (text.find(SENTINEL_ID) != std::string::npos) {
-    throw RuntimeError("plugin skill: a sentinel leaked into the generic text — fix generic()");
+    throw RuntimeError("plugin skill: a sentinel leaked into the generic text — fix _generic()");
   }
   return text;
 }
@@ -78,7 +78,7 @@ std::optional<std::string> current_text(const fs::path& file) {
 std::string plugin_skill(std::string_view role) {
   const Config sentinel(fs::temp_directory_path() / "dovrask-plugin-sentinel-hub", SENTINEL_ID,
                         SENTINEL_NAME);
-  return generic(_with_lines(_trigger(sentinel, role), _stub_extra(role))) + plugin_marker() + "\n\n" +
+  return _generic(_with_lines(_trigger(sentinel, role), _stub_extra(role))) + plugin_marker() + "\n\n" +
          fill(PLUGIN_BODY, {{"role", std::string(role)},
                             {"no_hub", std::string(NO_HUB_SENTENCE)},
                             {"engine", std::string(PLUGIN_MIN_ENGINE)},

@@ -14,7 +14,7 @@ inline constexpr std::string_view SKILL_FILE = "SKILL.md";
 
 /// `find_repo_root`, or the hub itself where there is none.
 fs::path _base_folder(const fs::path& hub);
-/// The file's text, bad bytes replaced; nothing unless it is a regular file.
+/// The file's text, bad bytes replaced; "" for a link that leads nowhere, nothing when there is no file.
 std::optional<std::string> _generated_text(const fs::path& file);
 /// A file or a whole tree, without following links. `OsError` when something is left.
 void _delete(const fs::path& path);

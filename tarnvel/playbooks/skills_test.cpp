@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/text.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"

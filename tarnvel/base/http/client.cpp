@@ -281,42 +281,45 @@ std::string request_head(const std::string& method, const std::string& target, c
   return head + "\r\n";
 }
 
+/// `CONNECT` as a proxy understands it: from here on the connection leads to the peer itself.
+void open_tunnel(Connection& connection, const Address& peer, const Address& proxy, const Headers& login) {
+  const bool is_ipv6 = peer.host.find(':') != std::string::npos;
+  const std::string target = (is_ipv6 ? "[" + peer.host + "]" : peer.host) + ":" + peer.port;
+  Headers headers = {{"Host", target}};
+  headers.insert(headers.end(), login.begin(), login.end());
+  connection.write(request_head("CONNECT", target, headers));
+  const HttpResponse answer = read_response(connection, proxy.host, true);
+  if (answer.status / 100 != 2) {
+    refuse_answer(proxy.host, std::to_string(answer.status) + " " + answer.reason);
+  }
+}
+
 }  // namespace
 
 HttpResponse http_request(const std::string& method, const std::string& url, const Headers& headers,
                           const std::string& body, HttpTimeouts timeouts) {
   const std::optional<Address> address = parse_address(url);
-  // The address itself may hold a password.
+  // It is not repeated: it may hold a password.
   if (!address) throw ValueError("not an http:// or https:// address");
-  const auto breaks_lines = [](const std::string& s) {
-    return s.find_first_of(std::string_view("\r\n\0", 3)) != s.npos;
-  };
   for (const auto& [name, value] : headers) {
-    if (breaks_lines(name) || breaks_lines(value)) throw ValueError("a header may not hold a line end");
+    if ((name + value).find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos) {
+      throw ValueError("a header may not hold a line end");
+    }
   }
 
   const std::optional<Address> proxy = proxy_for(*address);
-  Headers proxy_login;
+  Headers login;
   if (proxy && !proxy->login.empty()) {
-    proxy_login.emplace_back("Proxy-Authorization", "Basic " + base64(percent_decode(proxy->login)));
+    login.emplace_back("Proxy-Authorization", "Basic " + base64(percent_decode(proxy->login)));
   }
-
   Connection connection(proxy ? *proxy : *address, timeouts);
   Headers all = {{"Host", address->authority}, {"Connection", "close"}};
   std::string target = address->target;
   if (proxy && address->secure) {
-    const std::string peer =
-        (address->host.find(':') == std::string::npos ? address->host : "[" + address->host + "]") + ":" +
-        address->port;
-    Headers tunnel = proxy_login;
-    tunnel.emplace(tunnel.begin(), "Host", peer);
-    connection.write(request_head("CONNECT", peer, tunnel));
-    const HttpResponse answer = read_response(connection, proxy->host, true);
-    if (answer.status / 100 != 2)
-      refuse_answer(proxy->host, std::to_string(answer.status) + " " + answer.reason);
+    open_tunnel(connection, *address, *proxy, login);
   } else if (proxy) {
     target = "http://" + address->authority + target;
-    all.insert(all.end(), proxy_login.begin(), proxy_login.end());
+    all.insert(all.end(), login.begin(), login.end());
   }
   if (address->secure) connection.encrypt(address->host);
 

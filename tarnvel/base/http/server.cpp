@@ -113,6 +113,15 @@ class Exchange : public HttpExchange {
     parser_.body_limit(std::numeric_limits<std::uint64_t>::max());
   }
 
+  /// Closing with input unread would reset the connection, and the answer could be lost on the way.
+  ~Exchange() override {
+    const auto deadline = Clock::now() + LAST_INPUT;
+    std::array<char, 65536> ignored;
+    while (replied_ && wait_for(socket_.get(), POLLIN, deadline, stopped_) &&
+           recv(socket_.get(), ignored.data(), ignored.size(), 0) > 0) {
+    }
+  }
+
   /// Reads what can be told without the body. False when there is nothing to answer: the client sent no
   /// request (browsers open connections in advance), a broken one, or the server is to end.
   bool read_head() {
@@ -136,10 +145,12 @@ class Exchange : public HttpExchange {
   }
 
   const std::string& body() override {
-    if (!parser_.is_done() && header("Expect") == "100-continue") send_all("HTTP/1.1 100 Continue\r\n\r\n");
     const auto deadline = seconds_from_now(limits_.body_seconds);
     parser_.body_limit(limits_.body_bytes);
     too_large_ = parser_.content_length().value_or(0) > limits_.body_bytes;
+    if (!too_large_ && !parser_.is_done() && header("Expect") == "100-continue") {
+      send_all("HTTP/1.1 100 Continue\r\n\r\n");
+    }
     // What came with the head is parsed before anything more is awaited.
     while (!too_large_ && parse() && !parser_.is_done()) {
       if (!wait_for(socket_.get(), POLLIN, deadline) || !receive()) break;
@@ -165,14 +176,7 @@ class Exchange : public HttpExchange {
     text += "\r\n";
     text += body;
     send_all(text);
-
-    // Closing with input unread would reset the connection, and the answer could be lost on the way.
     shutdown(socket_.get(), SHUT_WR);
-    const auto deadline = Clock::now() + LAST_INPUT;
-    std::array<char, 65536> ignored;
-    while (wait_for(socket_.get(), POLLIN, deadline, stopped_) &&
-           recv(socket_.get(), ignored.data(), ignored.size(), 0) > 0) {
-    }
   }
 
   bool foreign_peer() const override { return foreign_; }

@@ -32,7 +32,7 @@ class CardTemplates : public ::testing::Test {
     try {
       card_new(config, key, section, "x");
     } catch (const ValueError& error) {
-      EXPECT_FALSE(fs::exists(config.cards));
+      EXPECT_FALSE(tarnvel::exists(config.cards));
       return error.what();
     }
     return "written";
@@ -178,6 +178,7 @@ TEST_F(CardTemplates, a_card_of_a_pack) {
   const std::string text =
       card("k-1",
            {.task = "Set up",
+            .hours = 2,
             .card_type = &step,
             .field_values = {{"place", ""}, {"tools", "a, b,,c "}, {"who", List{"x: y"}}},
             .parent = "st-4"},
@@ -200,7 +201,7 @@ card:
   who: ["x: y"]
   day: ""
   estimate: M
-  estimateHours: 4.0
+  estimateHours: 2
 ---
 
 # [K-1] Set up

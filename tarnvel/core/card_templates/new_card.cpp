@@ -52,6 +52,10 @@ struct Titles {
   std::string key, epic, story, task, parent;
 };
 
+std::string hours_text(const Config& cfg, const CardOptions& options) {
+  return options.hours.value_or(cfg.default_hours).text;
+}
+
 std::string card_text(const Config& cfg, const Titles& titles, const CardOptions& options) {
   std::string hierarchy;
   if (!options.type_id.empty()) hierarchy += "  type: " + _yq(options.type_id) + "\n";
@@ -67,7 +71,7 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
                {"task", titles.task},
                {"task_y", _yq(titles.task)},
                {"layer_y", _yq(lower(or_else(options.layer, "backend")))},
-               {"hours", options.hours.value_or(cfg.default_hours).text},
+               {"hours", hours_text(cfg, options)},
                {"hier", hierarchy},
                {"parent_y", yaml_quote(titles.parent)},
                {"request_rule", blocks.rule},
@@ -117,7 +121,7 @@ std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOp
   text += "  dependsOn: []\n  status: " + _yq(backlog_status(cfg, type)) + "\n";
   text += "  assignee: \"\"\n  labels: []\n";
   for (const packs::PackField& field : type.fields) text += field_line(field, options.field_values);
-  if (cfg.scheduling == "time") text += "  estimate: M\n  estimateHours: " + cfg.default_hours.text + "\n";
+  if (cfg.scheduling == "time") text += "  estimate: M\n  estimateHours: " + hours_text(cfg, options) + "\n";
 
   text += "---\n\n# [" + titles.key + "] " + titles.task + "\n\n";
   text += "> **" + titles.epic + "** › **" + titles.story + "**\n\n";
@@ -132,6 +136,13 @@ std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOp
 }
 
 }  // namespace
+
+const packs::PackCardType* _card_type(const Config& cfg, std::string_view id) {
+  if (!cfg.pack) return nullptr;
+  const auto& types = cfg.pack->card_types;
+  const auto type = std::ranges::find(types, folded(id), [](const auto& known) { return folded(known.id); });
+  return type != types.end() ? &*type : nullptr;
+}
 
 fs::path card_new(const Config& cfg, std::string_view key, std::string_view section, std::string_view story,
                   const CardOptions& options) {

@@ -30,21 +30,22 @@ bool is_card_name(std::string_view name) {
   return markdown && !name.starts_with('_');
 }
 
-/// Adds the card files at any depth, or those called `only` (lower-cased). Passes over folders that cannot be
-/// listed and those behind links.
-void find_candidates(const fs::path& folder, const std::string& only, std::vector<Candidate>& found) {
+/// Adds the card files at any depth, or those that `only` names. Passes over folders that cannot be listed
+/// and those behind links.
+void find_candidates(const fs::path& folder, const std::set<std::string>& only,
+                     std::vector<Candidate>& found) {
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code ignored;
     const std::string name = entry->path().filename().string();
-    if (is_card_name(name) && (only.empty() || lower(name) == only)) found.emplace_back(entry->path());
+    if (is_card_name(name) && (only.empty() || only.contains(lower(name)))) found.emplace_back(entry->path());
     if (!entry->is_symlink(ignored) && entry->is_directory(ignored)) {
       find_candidates(entry->path(), only, found);
     }
   }
 }
 
-SectionFiles section_files(const fs::path& folder, const std::string& only) {
+SectionFiles section_files(const fs::path& folder, const std::set<std::string>& only) {
   std::vector<Candidate> found;
   find_candidates(folder, only, found);
   std::sort(found.begin(), found.end(), [](const Candidate& a, const Candidate& b) {
@@ -72,7 +73,7 @@ Value to_json(const SkippedCard& skipped) {
   return Map{{"path", skipped.path}, {"section", skipped.section}, {"reason", skipped.reason}};
 }
 
-std::vector<SectionFiles> _section_files(const Config& cfg, std::string_view only) {
+std::vector<SectionFiles> _section_files(const Config& cfg, const std::set<std::string>& only) {
   std::vector<fs::path> folders;
   std::error_code error;
   for (fs::directory_iterator entry(cfg.cards, error), end; !error && entry != end; entry.increment(error)) {
@@ -84,7 +85,7 @@ std::vector<SectionFiles> _section_files(const Config& cfg, std::string_view onl
   std::sort(folders.begin(), folders.end(), [](const auto& a, const auto& b) { return path_less(a, b); });
 
   std::vector<SectionFiles> sections(folders.size());
-  parallel_for(folders.size(), [&](std::size_t i) { sections[i] = section_files(folders[i], lower(only)); });
+  parallel_for(folders.size(), [&](std::size_t i) { sections[i] = section_files(folders[i], only); });
   return sections;
 }
 

@@ -85,22 +85,19 @@ void read_state(const Config& cfg, const Value& block, CardRecord& card) {
   const Value& status = block.get("status");
   card.status = trimmed_text(status);
   card.type = trimmed_text(block.get("type"));
-  card.node = cfg.hierarchy_types.contains(card.type) && !card.type.empty();
-  card.unscheduled = !card.node && !card.type.empty() && cfg.unscheduled_types.contains(card.type);
+  const auto type_in = [&](const auto& types) { return !card.type.empty() && types.contains(card.type); };
+  card.node = type_in(cfg.hierarchy_types);
+  card.unscheduled = !card.node && type_in(cfg.unscheduled_types);
   if (card.node) {
     card.bucket = "todo";
     return;
   }
 
-  const bool own_table = !card.type.empty() && cfg.type_tables.contains(card.type);
+  const bool own_table = type_in(cfg.type_tables);
   card.bucket = own_table ? cfg.status_entry(status, card.type).stage : norm_status(cfg, status);
   const bool done = card.bucket == "done";
-  const auto progress = percent_of(block.get("progress"));
-  if (done) {
-    card.progress = 100;
-  } else {
-    card.progress = progress ? *progress : cfg.status_progress(status, own_table ? card.type : "");
-  }
+  const auto progress = done ? 100 : percent_of(block.get("progress"));
+  card.progress = progress ? *progress : cfg.status_progress(status, own_table ? card.type : "");
   read_estimate(cfg, block, card);
   card.spent = std::max(0.0, hours_of(block.get("spentHours")).value_or(0));
   card.remaining = done ? 0 : card.est * (1 - card.progress / 100.0);

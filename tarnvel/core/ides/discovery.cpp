@@ -17,14 +17,14 @@ namespace {
 /// How the JetBrains products name their programs and folders.
 struct JetBrainsNames {
   std::string_view id;
-  std::string_view stem;                     // of the launcher's file name
-  std::string_view app;                      // on macOS
-  std::array<std::string_view, 2> prefixes;  // of install folders, in lower case
+  std::string_view stem;      // of the launcher's file name
+  std::string_view app;       // on macOS
+  std::string_view prefixes;  // of install folders: in lower case, separated by "|"
 };
 constexpr JetBrainsNames JETBRAINS[] = {
-    {"rider", "rider", "Rider", {"jetbrains rider", "rider"}},
-    {"intellij", "idea", "IntelliJ IDEA", {"intellij idea", "intellij-idea"}},
-    {"pycharm", "pycharm", "PyCharm", {"pycharm", "pycharm"}},
+    {"rider", "rider", "Rider", "jetbrains rider|rider"},
+    {"intellij", "idea", "IntelliJ IDEA", "intellij idea|intellij-idea"},
+    {"pycharm", "pycharm", "PyCharm", "pycharm"},
 };
 constexpr std::string_view ANY_JETBRAINS = "jetbrains";
 
@@ -100,7 +100,10 @@ Version folder_version(std::string_view name) {
   const std::string_view text = trim_right(name);
   std::size_t start = text.size();
   const auto digit_at = [&](std::size_t pos) { return pos < text.size() && is_ascii_digit(text[pos]); };
-  while (digit_at(start - 1) || (digit_at(start) && text[start - 1] == '.' && digit_at(start - 2))) --start;
+  while (start > 0 && (digit_at(start - 1) ||
+                       (text[start - 1] == '.' && digit_at(start) && start > 1 && digit_at(start - 2)))) {
+    --start;
+  }
   for (const std::string_view number : split(text.substr(start), ".")) {
     if (const auto value = parse_int(number)) version.numbers.push_back(*value);
   }
@@ -127,7 +130,7 @@ std::vector<fs::path> jetbrains_installs(const JetBrainsNames& names, const Host
       const auto begins = [lowered = lower(name)](std::string_view prefix) {
         return lowered.starts_with(prefix);
       };
-      if (std::ranges::none_of(names.prefixes, begins) || add(root / name)) continue;
+      if (std::ranges::none_of(split(names.prefixes, "|"), begins) || add(root / name)) continue;
       for (const std::string& channel : list_names(root / name)) {
         if (!channel.starts_with("ch-")) continue;
         for (const std::string& build : list_names(root / name / channel)) add(root / name / channel / build);

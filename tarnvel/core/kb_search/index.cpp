@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "tarnvel/base/clock.h"
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
@@ -45,11 +46,10 @@ bool is_unchanged(const fs::path& file, const KbFileEntry& entry, FileTime since
          static_cast<std::int64_t>(fs::file_size(file, error)) == entry.bytes && !error;
 }
 
-/// Whether the index holds exactly these files, as they are now.
-bool is_current(const fs::path& hub, const KbIndex& index,
-                const std::vector<knowledge::KnowledgeFile>& files) {
+/// Whether the index, begun at `since`, holds exactly these files, as they are now.
+bool is_current(const fs::path& hub, const KbIndex& index, const std::vector<knowledge::KnowledgeFile>& files,
+                FileTime since) {
   if (index.files.size() != files.size()) return false;
-  const FileTime since = indexed_at(hub);
   std::atomic<bool> current = true;
   parallel_for(files.size(), [&](std::size_t i) {
     const auto& [path, entry] = index.files[i];
@@ -130,7 +130,7 @@ fs::path index_path(const fs::path& hub) { return hub / "docs" / INDEX_NAME; }
 
 KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
   try {
-    const ipc::file_mapping file(index_path(hub).c_str(), ipc::read_only);
+    const ipc::file_mapping file(index_path(hub).string().c_str(), ipc::read_only);
     const ipc::mapped_region text(file, ipc::read_only);
     return read_index({static_cast<const char*>(text.get_address()), text.get_size()}, wanted)
         .value_or(KbIndex());
@@ -141,16 +141,22 @@ KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::str
 
 KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
   const fs::path root = resolve(hub);
-  const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
+  // Taken first: should another process store an index meanwhile, we only look into more files than needed.
+  const FileTime since = indexed_at(root);
   KbIndex index = load_index(root, wanted);
-  if (!index.files.empty() && is_current(root, index, files)) return index;
+  if (index.files.empty()) return build_index(root);
+  const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
+  if (is_current(root, index, files, since)) return index;
 
   const FileTime begun = FileTime::clock::now();
-  KbIndex old = load_index(root);
   // Ages count days: the first new index of a day renews them.
-  const bool same_day = old.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
-  index = build(root, files, std::move(old), {.since = indexed_at(root), .ages = same_day});
-  store(root, index, begun);
+  const bool same_day = index.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
+  index = build(root, files, load_index(root), {.since = since, .ages = same_day});
+  try {
+    store(root, index, begun);
+  } catch (const OsError& e) {
+    swallowed("the knowledge index was not stored", e);
+  }
   return index;
 }
 

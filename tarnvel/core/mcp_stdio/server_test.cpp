@@ -13,8 +13,6 @@
 namespace tarnvel::mcp_stdio {
 namespace {
 
-using ::testing::ElementsAre;
-using ::testing::EndsWith;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
 using ::testing::StartsWith;
@@ -97,7 +95,25 @@ TEST_F(Server, StandardOutputCarriesRepliesOnly) {
             "\n");
   EXPECT_THAT(output.errors,
               StartsWith("dovrask mcp: serving hub /hubs/shop over stdio (protocol 2025-06-18)\nstray\n"));
-  std::cout << "" << std::flush;
+}
+
+TEST_F(Server, ListsTheTools) {
+  const Value reply = json_parse(replies_to(R"({"id": 1, "method": "tools/list"})").at(0));
+  const List& tools = reply.get("result").get("tools").list();
+  ASSERT_THAT(tools, SizeIs(10));
+  EXPECT_EQ(json_line(tools[4].get("inputSchema")),
+            R"json({"type": "object", "properties": {)json"
+            R"json("key": {"type": "string", "description": "the technical card's key"}, )json"
+            R"json("kind": {"type": "string", "description": )json"
+            R"json("feature · fix · chore · analysis · docs (the hub's vocabulary)"}, )json"
+            R"json("user_facing": {"type": "string", "enum": ["yes", "no"], "description": )json"
+            R"json("does a user of the product see this change?"}}, )json"
+            R"json("required": ["key", "kind", "user_facing"]})json");
+  EXPECT_EQ(
+      json_line(tools[9]),
+      R"({"name": "whoami", "description": "The ONE identity door: the Dovrask handle this hub's changes )"
+      R"(are attributed to (dovrask whoami).", "inputSchema": )"
+      R"({"type": "object", "properties": {}, "required": []}})");
 }
 
 TEST_F(Server, ShakesHands) {

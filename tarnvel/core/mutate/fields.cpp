@@ -25,10 +25,10 @@ std::vector<std::string> merged_labels(const Value& wanted, const Value& current
   const auto has = [](const std::vector<std::string>& list, const std::string& label) {
     return std::ranges::find(list, label) != list.end();
   };
-  const List on_card = current.is_text() ? List{current} : current.list();
+  const List on_card = current.is_list() ? current.list() : List{current};
   // A label 1.10 without quotes reaches the editor as 1.1.
   for (const Value& item : on_card) {
-    if (item.is_number() || item.is_bool()) std::ranges::replace(labels, text_form(item), source_text(item));
+    if (!item.is_null()) std::ranges::replace(labels, text_form(item), source_text(item));
   }
   std::vector<std::string> kept;
   std::vector<std::string> kept_folded;

@@ -82,7 +82,7 @@ std::vector<std::string> _store(const Config& cfg, std::string_view key, const V
 }
 
 std::vector<std::string> store_attachments(const Config& cfg, std::string_view key, const Value& files) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   NewFiles made;
   std::vector<std::string> stored = _store(cfg, key, files, made);
   made.keep();
@@ -90,7 +90,7 @@ std::vector<std::string> store_attachments(const Config& cfg, std::string_view k
 }
 
 Map add_files(const Config& cfg, std::string_view key, const Value& files, const Author& author) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const cards::CardRecord card = _card(cfg, key).card;
   NewFiles made;
   List entries;

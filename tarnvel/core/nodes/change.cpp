@@ -16,9 +16,14 @@ namespace {
 
 using cards::CardRecord;
 
-/// Takes the parent's line away; without one there is still the entry.
-void detach(const fs::path& card, std::string_view log, const Author& author) {
-  if (!mutate::remove_core_field(card, "parent", log, author.today)) _stamp_log(card, log, author.today);
+/// Takes a key away from a card that has `value` there, with a log entry in any case.
+void clear(const fs::path& card, const std::string& key, std::string_view value, std::string_view log,
+           const Author& author) {
+  if (value.empty()) return _stamp_log(card, log, author.today);
+  // In a block written on one line the key has no line of its own.
+  if (!mutate::remove_core_field(card, key, log, author.today)) {
+    mutate::set_core_fields(card, {{key, ""}}, log, author.today);
+  }
 }
 
 void remove_empty(const fs::path& folder, const fs::path& section) {
@@ -65,15 +70,21 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   }
 }
 
-void move_cards(const Config& cfg, const fs::path& from, const fs::path& to) {
-  fs::rename(from, to);
-  std::vector<fs::path> moved = {to};
-  if (is_dir(to)) moved.assign(fs::recursive_directory_iterator(to), {});
-  for (const fs::path& path : moved) {
-    if (suffix(path.filename().string()) != ".md" || !is_file(path)) continue;
-    const fs::path old = path == to ? from : from / path.lexically_relative(to);
-    relink(cfg, path, old.parent_path());
+/// All cards that were moved with the file or folder `from`.
+void relink_moved(const Config& cfg, const fs::path& from, const fs::path& to) {
+  for (const cards::SectionFiles& section : cards::_section_files(cfg)) {
+    for (const fs::path& card : section.files) {
+      const auto rest = below(card, to);
+      if (rest) relink(cfg, card, (rest->empty() ? from : from / *rest).parent_path());
+    }
   }
+}
+
+/// Whether the card counts as part of a node because of where it lies.
+bool lies_in_node(const Config& cfg, const Located& what) {
+  const std::string above = what.card.node ? _outer_type(cfg) : _inner_type(cfg);
+  return what.card.type != above &&
+         !_enclosing_node(cfg, what.section, what.card.path.parent_path(), above).empty();
 }
 
 bool fits_below(const Config& cfg, const CardRecord& card, const CardRecord& parent) {
@@ -115,7 +126,7 @@ void _stamp_log(const fs::path& card, std::string_view text, std::optional<Date>
 
 Map reparent(const Config& cfg, std::string_view key, std::string_view parent, const Author& author,
              bool move) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const Located card = _card(cfg, key);
   const std::string card_key = upper(card.card.key), parent_key = upper(trim(parent));
   fs::path target = cfg.cards / card.section;
@@ -133,29 +144,31 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
     target = above->path.parent_path();
   }
 
+  if (parent_key.empty()) move = move && lies_in_node(cfg, card);
   const auto from = move ? moving_part(cfg, card, target) : std::nullopt;
   if (elsewhere && !from) throw _refuse(409, card_key + " has no folder of its own that could move", "key");
   const bool moves = from && from->parent_path() != target;
   const fs::path to = moves ? target / from->filename() : fs::path();
-  if (moves && exists(to)) {
+  if (moves && tarnvel::exists(to)) {
     throw _refuse(409, to.filename().string() + " exists in the target folder", "key");
   }
 
   fs::path file = card.card.path;
   const std::string old_text = read_bytes(file);
   if (parent_key.empty()) {
-    detach(file, "detached by " + author.actor, author);
+    clear(file, "parent", card.card.parent, "detached by " + author.actor, author);
   } else {
     mutate::set_core_fields(file, {{"parent", parent_key}},
                             "moved under " + parent_key + " by " + author.actor, author.today);
   }
   if (moves) {
-    try {
-      move_cards(cfg, *from, to);
-    } catch (const fs::filesystem_error& error) {
+    std::error_code error;
+    fs::rename(*from, to, error);
+    if (error) {
       write_text(file, old_text);
-      throw_os_error(error.code().value(), path_text(to));
+      throw_os_error(error.value(), path_text(to));
     }
+    relink_moved(cfg, *from, to);
     file = *from == file ? to : to / file.filename();
     remove_empty(from->parent_path(), cfg.cards / card.section);
   }
@@ -164,7 +177,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
 }
 
 Map delete_(const Config& cfg, std::string_view key, const Author& author, bool force) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const Located node = _node(cfg, key);
   const std::string node_key = upper(node.card.key);
   const std::vector<CardRecord> left = directly_below(cfg, node.card);
@@ -173,7 +186,7 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
   }
   List detached;
   for (const CardRecord& card : left) {
-    detach(card.path, node_key + " deleted by " + author.actor, author);
+    clear(card.path, "parent", card.parent, node_key + " deleted by " + author.actor, author);
     detached.push_back(card.key);
   }
   const fs::path& file = node.card.path;
@@ -183,19 +196,17 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
 }
 
 Map keep_scope(const Config& cfg, std::string_view key, const Author& author) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const CardRecord card = _node(cfg, key).card;
   if (!hierarchy::scope_changed(card)) throw _refuse(409, upper(card.key) + " is not flagged", "key");
   const std::string day = replan_watch::keep_date(cfg, card.key);
-  mutate::remove_core_field(
-      card.path, "scope",
-      "plan kept by " + author.actor + " after the scope change" + (day.empty() ? "" : " of " + day),
-      author.today);
+  const std::string change = "the scope change" + (day.empty() ? "" : " of " + day);
+  clear(card.path, "scope", card.scope, "plan kept by " + author.actor + " after " + change, author);
   return {{"key", card.key}, {"scope", ""}};
 }
 
 Map set_override(const Config& cfg, std::string_view key, const Value& status, const Author& author) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const CardRecord card = _node(cfg, key).card;
   std::string name = "Draft", log = "override cleared by " + author.actor;
   if (const std::string wanted = trimmed_text(status); !wanted.empty()) {

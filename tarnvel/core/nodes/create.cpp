@@ -6,10 +6,8 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/nodes/shared.h"
-#include "tarnvel/core/packs.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
 
@@ -87,13 +85,6 @@ std::map<std::string, Story> stories_below(const Config& cfg, const Located& out
   return stories;
 }
 
-const packs::PackCardType* leaf_type(const Config& cfg) {
-  if (!cfg.pack || cfg.hierarchy_leaf.empty()) return nullptr;
-  const auto& types = cfg.pack->card_types;
-  const auto leaf = std::ranges::find(types, cfg.hierarchy_leaf, &packs::PackCardType::id);
-  return leaf != types.end() ? &*leaf : nullptr;
-}
-
 void write_node(const Config& cfg, const Placement& place, std::string_view title, const Author& author,
                 const NodeRequest& request, NewFiles& made) {
   std::string text = playbooks::node_text(cfg, place.key, place.section, place.type, collapse(title),
@@ -154,21 +145,21 @@ std::vector<std::string> dependencies(const PlannedCard& card,
 fs::path new_node(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                   std::string_view title, const Author& author, std::string_view parent,
                   const NodeRequest& request) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   return create_node(cfg, _placement(cfg, type, key, section, title, parent), title, author, request);
 }
 
 fs::path promote(const Config& cfg, std::string_view section, std::string_view folder, std::string_view type,
                  std::string_view key, std::string_view title, const Author& author,
                  const NodeRequest& request) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const Placement place = _placement(cfg, type, key, section, title, {}, std::string(folder));
   return create_node(cfg, place, title, author, request);
 }
 
 std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, const List& cards,
                                 const Author& author) {
-  const std::lock_guard lock(_hub_lock(cfg.root));
+  const HubLock lock(cfg.root);
   const std::vector<PlannedCard> plan = read_plan(cfg, cards);
   const Located node = _node(cfg, node_key, "story");
   if (node.card.type == _outer_type(cfg)) {
@@ -178,14 +169,9 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
     }
   }
 
-  std::set<std::string> taken;
+  const std::set<std::string> taken = taken_keys(cfg);
   std::map<std::string, std::string> key_of;  // by folded title or key
-  for (const cards::SectionCards& section : cards::collect(cfg)) {
-    for (const CardRecord& card : section.cards) {
-      taken.insert(card.key);
-      key_of[folded(card.key)] = card.key;
-    }
-  }
+  for (const std::string& key : taken) key_of[folded(key)] = key;
   Keys free_keys(cfg, taken);
   NewFiles made;
   const std::vector<Story> stories = stories_of(cfg, node, plan, author, free_keys, made);
@@ -195,7 +181,7 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
     key_of[folded(card.title)] = keys.back();
   }
 
-  const packs::PackCardType* leaf = leaf_type(cfg);
+  const packs::PackCardType* leaf = playbooks::_card_type(cfg, cfg.hierarchy_leaf);
   std::vector<fs::path> files;
   for (std::size_t i = 0; i < plan.size(); ++i) {
     const PlannedCard& card = plan[i];
@@ -207,7 +193,6 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
     if (card.hours) options.hours = *card.hours;
     files.push_back(playbooks::card_new(cfg, keys[i], stories[i].section, stories[i].title, options));
     made.add(files.back());
-    if (leaf && card.hours) mutate::set_core_fields(files.back(), {{"estimateHours", *card.hours}});
     fill_card(files.back(), card.summary, dependencies(card, key_of));
     _stamp_log(files.back(), "planned by " + author.actor, author.today);
   }
@@ -221,13 +206,11 @@ void fill_card(const fs::path& card, const std::string& summary, const std::vect
   if (trim(summary).empty()) return;
 
   std::string text = read_text(card);
-  std::size_t start = find_line(text, std::string(MARK).append(HEADING) + "\n"), end;
-  if (start != std::string::npos) {
-    end = std::min(find_line(text, MARK, start + 1), text.size());
-  } else {
-    // Cards of a pack may have no such section: the words go before the first one.
-    start = end = std::min(find_line(text, MARK), text.size());
-  }
+  const std::size_t summary_at = find_line(text, std::string(MARK).append(HEADING) + "\n");
+  const bool there = summary_at != std::string::npos;
+  // Cards of a pack may have no such section: the words go before the first one.
+  const std::size_t start = there ? summary_at : std::min(find_line(text, MARK), text.size());
+  const std::size_t end = there ? std::min(find_line(text, MARK, start + 1), text.size()) : start;
   text.replace(start, end - start,
                sections::render_block(HEADING, sections::indent_headings(summary), false));
   write_text(card, text);

@@ -16,7 +16,7 @@ using cards::CardRecord;
 constexpr std::size_t LONGEST_KEY = 40, LONGEST_PREFIX = 12, LONGEST_FOLDER = 100;
 
 /// 1 to 40 ASCII letters, digits, "-", "_" and ".", the first a letter or a digit.
-bool isis_plain_key(std::string_view key) {
+bool is_plain_key(std::string_view key) {
   const auto is_alnum = [](char c) { return is_ascii_letter(c) || is_ascii_digit(c); };
   return !key.empty() && key.size() <= LONGEST_KEY && is_alnum(key[0]) &&
          std::ranges::all_of(key, [&](char c) { return is_alnum(c) || c == '-' || c == '_' || c == '.'; });
@@ -60,11 +60,9 @@ std::string prefix_of(const Config& cfg, const std::set<std::string>& taken) {
 /// All card files, unread; none in a hub without a cards folder.
 std::vector<fs::path> card_files(const Config& cfg) {
   std::vector<fs::path> files;
-  try {
-    for (cards::SectionFiles& section : cards::_section_files(cfg)) {
-      std::ranges::move(section.files, std::back_inserter(files));
-    }
-  } catch (const FileMissing&) {
+  if (!is_dir(cfg.cards)) return files;
+  for (cards::SectionFiles& section : cards::_section_files(cfg)) {
+    std::ranges::move(section.files, std::back_inserter(files));
   }
   return files;
 }
@@ -101,14 +99,6 @@ std::optional<CardRecord> head_of(const Config& cfg, const fs::path& folder, std
   return std::nullopt;
 }
 
-/// The key of the nearest outer node around a folder, itself included; "" without one.
-std::string enclosing_node(const Config& cfg, const fs::path& section, fs::path folder) {
-  for (; below(folder, section); folder = folder.parent_path()) {
-    if (const auto head = head_of(cfg, folder, _outer_type(cfg))) return upper(head->key);
-  }
-  return "";
-}
-
 std::string section_of(const Config& cfg, std::string_view given, const std::optional<Located>& parent) {
   if (trim(given).empty()) {
     if (!parent) throw _refuse(400, "section required", "section");
@@ -128,11 +118,10 @@ std::string section_of(const Config& cfg, std::string_view given, const std::opt
 
 /// The folder of cards that a new node takes over.
 fs::path existing_folder(const Config& cfg, const Placement& place, const std::string& folder) {
-  const bool whole_section = trim(folder).empty();
-  if (whole_section && place.type != _inner_type(cfg)) throw _refuse(400, "choose a folder", "folder");
-  const fs::path section = cfg.cards / place.section;
-  const fs::path dir = whole_section ? section : normalized(section / folder);
-  if (!below(dir, section) || !is_dir(dir) || !is_inside(dir, section)) {
+  const fs::path section = cfg.cards / place.section, dir = normalized(section / trim(folder));
+  const auto inside = below(dir, section);
+  if (inside == "" && place.type != _inner_type(cfg)) throw _refuse(400, "choose a folder", "folder");
+  if (!inside || !is_dir(dir) || !is_inside(dir, section)) {
     throw _refuse(404, "unknown folder '" + folder + "'", "folder");
   }
   if (const auto head = head_of(cfg, dir, place.type)) {
@@ -146,6 +135,14 @@ fs::path existing_folder(const Config& cfg, const Placement& place, const std::s
 std::string _outer_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.front().type; }
 std::string _inner_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.back().type; }
 
+std::string _enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
+                            std::string_view type) {
+  for (; below(folder, cfg.cards / section); folder = folder.parent_path()) {
+    if (const auto head = head_of(cfg, folder, type)) return upper(head->key);
+  }
+  return "";
+}
+
 Keys::Keys(const Config& cfg, const std::set<std::string>& taken) : prefix_(prefix_of(cfg, taken)) {
   const auto note = [&](std::string_view key) {
     const auto parts = numbered_key(key);
@@ -156,6 +153,15 @@ Keys::Keys(const Config& cfg, const std::set<std::string>& taken) : prefix_(pref
 }
 
 std::string Keys::next() { return prefix_ + "-" + std::to_string(++last_); }
+
+std::set<std::string> taken_keys(const Config& cfg) {
+  std::set<std::string> keys;
+  if (!is_dir(cfg.cards)) return keys;
+  for (cards::SectionCards& section : cards::collect(cfg)) {
+    for (CardRecord& card : section.cards) keys.insert(std::move(card.key));
+  }
+  return keys;
+}
 
 std::string next_key(const Config& cfg, std::string_view, const std::set<std::string>& taken) {
   return Keys(cfg, taken).next();
@@ -168,7 +174,8 @@ std::string node_rel_dir(const Config& cfg, const fs::path& card) {
 fs::path _free_folder(const fs::path& parent, std::string_view title) {
   const std::string name(first(playbooks::_slug(title), LONGEST_FOLDER));
   fs::path folder = parent / name;
-  for (int number = 2; exists(folder); ++number) folder = parent / (name + "-" + std::to_string(number));
+  for (int number = 2; tarnvel::exists(folder); ++number)
+    folder = parent / (name + "-" + std::to_string(number));
   return folder;
 }
 
@@ -194,7 +201,7 @@ Placement _placement(const Config& cfg, std::string_view type, std::string_view 
   if (folder) {
     place.dir = existing_folder(cfg, place, *folder);
     if (place.type == _inner_type(cfg))
-      place.parent = enclosing_node(cfg, cfg.cards / place.section, place.dir);
+      place.parent = _enclosing_node(cfg, place.section, place.dir, _outer_type(cfg));
   } else {
     place.dir = _free_folder(above ? above->card.path.parent_path() : cfg.cards / place.section, title);
   }

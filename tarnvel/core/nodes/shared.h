@@ -23,6 +23,10 @@ Located _card(const Config& cfg, std::string_view key, std::string_view field = 
 /// The same, and with 409 one that is no node.
 Located _node(const Config& cfg, std::string_view key, std::string_view field = "key");
 
+/// The key of the nearest node of that type around a folder, itself included; "" without one.
+std::string _enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
+                            std::string_view type);
+
 /// The files and folders that a call makes: they vanish with this object unless the call ends well.
 class NewFiles {
  public:

@@ -49,17 +49,12 @@ SectionGrade grade(const SectionChange& change) {
 
 /// The card that the hub lists for this file.
 std::optional<cards::CardRecord> card_in_file(const Config& cfg, const fs::path& file) {
-  const auto sections = cards::_section_files(cfg);
-  const auto find = [&](const auto& is_it) -> std::optional<cards::CardRecord> {
-    for (const auto& section : sections) {
-      const auto found = std::ranges::find_if(section.files, is_it);
-      if (found != section.files.end()) return cards::parse_card(cfg, *found);
-    }
-    return std::nullopt;
-  };
-  // Callers mostly have the path from a record; following every card's links takes a while.
-  if (auto card = find([&](const fs::path& path) { return path == file; })) return card;
-  return find([resolved = resolve(file)](const fs::path& path) { return resolve(path) == resolved; });
+  const fs::path wanted = resolve(file);
+  for (const auto& section : cards::_section_files(cfg, {lower(path_text(file.filename()))})) {
+    const auto found = std::ranges::find(section.files, wanted, resolve);
+    if (found != section.files.end()) return cards::parse_card(cfg, *found);
+  }
+  return std::nullopt;
 }
 
 std::vector<std::string> planned_cards(const Config& cfg, const cards::CardRecord& node) {

@@ -1,0 +1,88 @@
+#include <gmock/gmock.h>
+
+#include <iostream>
+#include <sstream>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/cli/cli.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::cli {
+namespace {
+
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+class AgentCommands : public ::testing::Test {
+ protected:
+  AgentCommands() {
+    hub.write("tarnvel.yml", "project: {id: shop, name: Shop}\n");
+    data.write("procedures/progress.md", "# progress\n\nRun `dovrask --project {pid} resume`.\n");
+    data.write("dovrask_content/packs/README.md", "");
+    set_data_folder(data.path());
+  }
+  ~AgentCommands() override { set_data_folder(own_data); }
+
+  /// What was printed; a failure's exit code and text behind it.
+  std::string run(std::vector<std::string> words, const std::string& input = "") const {
+    words.insert(words.begin(), {"--hub", hub.path().string()});
+    std::istringstream given(input);
+    std::streambuf* const console = std::cin.rdbuf(given.rdbuf());
+    std::cin.clear();
+    const Capture output;
+    std::string end;
+    try {
+      main(words);
+    } catch (const ExitRequest& exit) {
+      end = std::to_string(exit.code) + exit.text;
+    }
+    std::cin.rdbuf(console);
+    return output.text() + end;
+  }
+
+  testing::Folder hub, data;
+  const fs::path own_data = data_folder();
+};
+
+TEST_F(AgentCommands, procedures_are_printed) {
+  for (const char* role : {"progress", "progress-shop", "brief"}) {
+    EXPECT_EQ(run({"playbook", role}), "# progress\n\nRun `dovrask --project shop resume`.\n");
+  }
+  EXPECT_THAT(run({"playbook", "juggle"}),
+              StartsWith("unknown role 'juggle' — there are progress, checkpoint, "));
+  EXPECT_THAT(run({"playbook"}), EndsWith("2"));
+  EXPECT_THAT(run({"playbook", "implement-card"}),
+              StartsWith("1the procedure of 'implement-ai-card' is not"));
+  EXPECT_THAT(run({"playbook", "--list"}),
+              HasSubstr("\nreview-card\n    Use when the user invokes /review-card-shop"));
+}
+
+TEST_F(AgentCommands, skills_are_installed_checked_and_healed) {
+  EXPECT_THAT(run({"agent", "install", "--check"}), EndsWith("by the platform\n1"));
+  EXPECT_THAT(run({"agent", "install"}), StartsWith("10 skill(s) in .claude/skills + 10 twin(s)"));
+  EXPECT_THAT(run({"agent", "install", "--check"}), EndsWith("skills up to date (v10)\n"));
+  EXPECT_THAT(run({"agent", "install", "--full"}), StartsWith("1the procedure of 'checkpoint'"));
+
+  run({"agent", "install"});
+  constexpr std::string_view SKILL = ".claude/skills/progress-shop/SKILL.md";
+  hub.write(SKILL, replace_all(hub.read(SKILL), "\n0.2.72:", "\n0.1.9:"));
+  const std::string committed = hub.read(SKILL);
+  testing::make_repository(hub.path());
+  EXPECT_THAT(run({"agent", "install"}),
+              HasSubstr("\n· as committed again, only an engine version had changed: /"));
+  EXPECT_EQ(hub.read(SKILL), committed);
+}
+
+TEST_F(AgentCommands, the_hook_refuses_or_keeps_silent) {
+  EXPECT_THAT(run({"agent", "hook"}, R"({"tool_name": "Bash", "tool_input": {"command": "git push -f"}})"),
+              ::testing::AllOf(StartsWith("Never push by force"), EndsWith("\n2")));
+  EXPECT_EQ(run({"agent", "hook"}, R"({"tool_name": "Bash", "tool_input": {"command": "ls"}})"), "");
+  EXPECT_THAT(run({"agent", "hook"}, "no JSON"), StartsWith("agent hook: ParseError: "));
+}
+
+}  // namespace
+}  // namespace tarnvel::cli

@@ -1,0 +1,93 @@
+#include "tarnvel/cli/belt.h"
+
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/config.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::cli {
+namespace {
+
+using ::testing::HasSubstr;
+
+TEST(Belt, refuses_to_push_by_force) {
+  const std::pair<std::string, bool> CASES[] = {
+      {"git push --force", true},
+      {"cd x && git -C ../hub -c a.b=c push origin main --force-with-lease", true},
+      {"make; (GIT_DIR=x /usr/bin/git push -uf origin)", true},
+      {"git push \\\n  origin '+main'", true},
+      {"echo $(git push -f)", true},
+      {"git push -u origin main", false},
+      {"git push -o info origin", false},
+      {"git fetch --force && git push", false},
+      {"git commit -m 'never git push --force' && git push", false},
+      {"git commit -m \"a \\\" ; git push -f\"", false},
+      {"git commit -F - <<'END'\ngit push -f is bad\nEND", false},
+      {"git", false},
+      {"'", false},
+      {"", false},
+  };
+  for (const auto& [command, refused] : CASES) {
+    const Map call{{"tool_name", "Bash"}, {"tool_input", Map{{"command", command}}}};
+    EXPECT_EQ(belt_refusal(call).has_value(), refused) << command;
+  }
+}
+
+class BeltEdits : public ::testing::Test {
+ protected:
+  BeltEdits() { hub.write("tarnvel.yml", ""); }
+
+  std::string refusal(const std::string& tool, Map input, const std::string& file = CARD) const {
+    input["file_path"] = file;
+    return belt_refusal(Map{{"tool_name", tool}, {"tool_input", input}, {"cwd", hub.path().string()}})
+        .value_or("");
+  }
+  std::string replacement(const std::string& from, const std::string& to) const {
+    return refusal("Edit", {{"old_string", from}, {"new_string", to}});
+  }
+
+  static constexpr const char* CARD = "cards/web/k-1.md";
+  const std::string text =
+      "---\ncard:\n  key: K-1\n  status: To Test\n---\n\n## 📝 Request\n\n**By:** Ana\n\nMake it blue.\n\n"
+      "## Log\n\n- blue\n";
+  testing::Folder hub;
+};
+
+TEST_F(BeltEdits, keep_the_words_of_the_manager) {
+  hub.write(CARD, replace_all(text, "\n", "\r\n"));
+  EXPECT_THAT(replacement("it blue.", "it red."), HasSubstr("📝 Request"));
+  EXPECT_THAT(replacement("## Log", "Or red.\n\n## Log"), HasSubstr("📝 Request"));
+  EXPECT_EQ(replacement("- blue", "- red"), "");
+  EXPECT_EQ(replacement("not there", "x"), "");
+  const Map everywhere{{"old_string", "- blue"}, {"new_string", "- red"}, {"replace_all", true}};
+  EXPECT_EQ(refusal("MultiEdit", {{"edits", List{everywhere}}}), "");
+  EXPECT_NE(
+      refusal("MultiEdit", {{"edits", List{everywhere, Map{{"old_string", "blue"}, {"new_string", ""}}}}}),
+      "");
+  EXPECT_EQ(refusal("Write", {{"content", text + "- more\n"}}), "");
+  EXPECT_NE(refusal("Write", {{"content", "gone"}}), "");
+  EXPECT_EQ(refusal("Read", {{"content", "gone"}}), "");
+  EXPECT_EQ(refusal("Write", {{"content", text}}, "cards/web/new.md"), "");
+
+  hub.write(CARD, replace_all(text, "Make it blue.", "_To be written by the manager, in their own words._"));
+  EXPECT_EQ(replacement("_To be written by the manager, in their own words._", "Make it red."), "");
+  hub.write("docs/k-1.md", text);
+  EXPECT_EQ(refusal("Write", {{"content", "gone"}}, "docs/k-1.md"), "");
+}
+
+TEST_F(BeltEdits, leave_closing_to_people) {
+  hub.write(CARD, text);
+  EXPECT_EQ(replacement("status: To Test", "status: \"closed\""),
+            "Only people close cards: set this one to To Test.");
+  EXPECT_EQ(replacement("status: To Test", "status: Revise"), "");
+  hub.write(CARD, replace_all(text, "To Test", "Done"));
+  EXPECT_EQ(replacement("- blue", "- red"), "");
+
+  hub.write(CARD, text);
+  hub.write("tarnvel.yml", "- broken");
+  EXPECT_THROW(replacement("status: To Test", "status: Done"), config::ConfigError);
+}
+
+}  // namespace
+}  // namespace tarnvel::cli

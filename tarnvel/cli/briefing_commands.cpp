@@ -1,0 +1,78 @@
+#include <iostream>
+
+#include "tarnvel/base/process.h"
+#include "tarnvel/cli/families.h"
+#include "tarnvel/core/card_templates.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/doctor.h"
+#include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/resume.h"
+#include "tarnvel/core/summary.h"
+#include "tarnvel/playbooks.h"
+
+namespace tarnvel::cli {
+
+namespace {
+
+int print_briefing(const Call& call) {
+  const config::Config cfg = config::load_config(call.hub());
+  const std::string& section = call.word(0);
+  std::cout << (section.empty() ? resume::format_hub_resume(resume::hub_context(cfg))
+                                : resume::format_resume(resume::resume_context(cfg, section)))
+            << "\n";
+  return 0;
+}
+
+int print_state(const Call& call) {
+  const config::Config cfg = config::load_config(call.hub());
+  std::optional<std::string> only;
+  if (!call.word(0).empty()) only = playbooks::resolve_section(cfg, call.word(0));
+  const cards::Sections sections = cards::collect(cfg);
+  summary::print_summary(cfg, sections, schedule::key_buckets(sections), only);
+  return 0;
+}
+
+/// Everything in the hub that somebody should look into, a line each.
+std::vector<std::string> find_faults(const config::Config& cfg) {
+  std::vector<std::string> faults = cfg.warnings;
+  try {
+    for (const cards::SkippedCard& card : cards::collect_with_skipped(cfg).second) {
+      faults.push_back(card.path + " — " + card.reason);
+    }
+  } catch (const OsError& error) {
+    faults.emplace_back(error.what());
+  }
+  for (const std::string& breach : knowledge::budget_report(cfg.root).breaches) {
+    faults.push_back(breach + " is over the cap");
+  }
+  const playbooks::SkillsStatus skills = playbooks::skills_status(cfg.root, &cfg);
+  if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
+  if (!which("git")) faults.emplace_back("git is not on the PATH");
+  return faults;
+}
+
+int print_report(const Call& call) {
+  const config::Config cfg = config::load_config(call.hub());
+  const doctor::Diagnosis report = doctor::diagnose(cfg);
+  std::cout << "== DOCTOR — " << cfg.project_name << " (" << cfg.project_id << ")\n   maturity"
+            << (report.maturity.empty() ? ": below L0" : " " + report.maturity + " " + report.level_name)
+            << "\n";
+  for (const doctor::Check& check : report.checks) {
+    std::cout << "   " << (check.ok ? "✔ " : "✘ ") << check.text << "\n";
+  }
+  for (const std::string& fault : find_faults(cfg)) std::cout << "⚠ " << fault << "\n";
+  if (!report.next_step.empty()) std::cout << "   next: " << report.next_step << "\n";
+  return 0;
+}
+
+constexpr Command COMMANDS[] = {
+    {"resume", "[SECTION]", "brief an agent that starts work on the hub or a section", print_briefing},
+    {"summary", "[SECTION]", "show the state of the work", print_state},
+    {"doctor", "", "tell how far the hub is set up, and what is wrong in it", print_report},
+};
+
+}  // namespace
+
+Commands briefing_commands() { return COMMANDS; }
+
+}  // namespace tarnvel::cli

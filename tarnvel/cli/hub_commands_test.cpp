@@ -1,0 +1,76 @@
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/cli/cli.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::cli {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+/// What was printed; a failure's exit code and text behind it.
+std::string run(const std::vector<std::string>& words) {
+  const Capture output;
+  try {
+    main(words);
+    return output.text();
+  } catch (const ExitRequest& exit) {
+    return output.text() + std::to_string(exit.code) + exit.text;
+  }
+}
+
+TEST(HubCreate, GivesAHubThatWorksAtOnce) {
+  const testing::Folder base;
+  const testing::Env ana("TARNVEL_ACTOR", "ana");
+  base.write("code/api/x", "");
+  const std::string answers = base.write("answers/new.yml", R"(id: no
+name: "Ops: on call"
+hub_name: O'Brien & Straße
+repos: [{ path: ../code/api }]
+sections:
+  - { name: no, title: "O'Brien: Straße", aliases: [Straße] }
+git_init: yes
+)");
+  const std::string hub = (base / "O'Brien & Straße").string();
+  EXPECT_EQ(run({"hub", "create", answers, "--in", base.path().string()}), "✔ " + hub + "\n");
+  EXPECT_THAT(base.read("O'Brien & Straße/tarnvel.yml"), HasSubstr("{ id: api, path: ../code/api }"));
+
+  const auto in_hub = [&](std::vector<std::string> words) {
+    words.insert(words.begin(), {"--project", "no"});
+    return run(words);
+  };
+  EXPECT_THAT(in_hub({"resume"}), HasSubstr("== Ops: on call (no)"));
+  EXPECT_EQ(in_hub({"card", "new", "N-1", "--section", "straße", "--task", "no"}),
+            hub + "/cards/no/misc/n-1.md\n");
+  EXPECT_THAT(in_hub({"card", "start", "N-1"}), StartsWith("✔ N-1 → In Progress · ana\n"));
+  EXPECT_THAT(in_hub({"card", "context", "N-1"}), HasSubstr("N-1 — no [In Progress]"));
+  EXPECT_THAT(in_hub({"summary"}), HasSubstr("O'Brien: Straße (no) — 1 card(s)"));
+  EXPECT_EQ(in_hub({"build"}), "✔ 0 page(s) written\n");
+  EXPECT_THAT(in_hub({"agent", "install", "--check"}), AllOf(HasSubstr("progress-no"), Not(HasSubstr("✘"))));
+}
+
+TEST(HubCreate, LeavesNothingBehindWhenRefused) {
+  const testing::Folder base;
+  const struct {
+    const char *file, *answers, *problem;
+  } cases[] = {
+      {"a.yml", "id: shop\n", "1name is missing"},
+      {"a.yml", "id: shop\nname: x\npack: nothing-like-it\n", "nothing-like-it"},
+      {"a.yml", "id: [\n", "a.yml: "},
+      {"a.json", R"({"id": "shop", "name": "🚀", "sections": [{"name": "null"}]})",
+       "'null' cannot be the name"},
+  };
+  for (const auto& [file, answers, problem] : cases) {
+    const std::string path = base.write(file, answers);
+    EXPECT_THAT(run({"hub", "create", path, "--in", (base / "hubs").string()}), HasSubstr(problem));
+    EXPECT_FALSE(std::filesystem::exists(base / "hubs"));
+  }
+}
+
+}  // namespace
+}  // namespace tarnvel::cli

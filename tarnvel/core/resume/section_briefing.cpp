@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/card_templates.h"
+#include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/resume/parts.h"
+
+namespace tarnvel::resume {
+namespace {
+
+constexpr std::size_t CHANGELOG_KEEP = 3, CHANGELOG_HEAD = 300;
+constexpr std::string_view STORIES = "== STORIES";
+
+/// The lines of the summary that the briefing repeats.
+void read_section_summary(const std::vector<std::string>& lines, SectionBriefing& ctx) {
+  const auto header = std::ranges::find_if(lines, [](const std::string& line) {
+    return line.starts_with("== ") && line.find("STORIES") == std::string::npos;
+  });
+  if (header != lines.end()) ctx.header = *header;
+  const auto next =
+      std::ranges::find_if(lines, [](const std::string& line) { return trim(line).starts_with("next:"); });
+  if (next != lines.end()) ctx.next = trim(*next);
+
+  auto line = std::ranges::find_if(lines, [](const std::string& l) { return l.starts_with(STORIES); });
+  for (; line != lines.end() && !trim(*line).empty(); ++line) {
+    if (!line->starts_with(STORIES)) ctx.stories.emplace_back(trim_right(*line));
+  }
+}
+
+NextStep read_next_step(const Blocks& tracker) {
+  NextStep step;
+  const std::vector<std::string> paragraphs = _paragraphs(_block(tracker, "immediate next step"));
+  if (paragraphs.empty()) return step;
+  step.first = paragraphs.front();
+  for (auto paragraph = paragraphs.begin() + 1; paragraph != paragraphs.end(); ++paragraph) {
+    step.others.emplace_back(first(lines_lf(*paragraph).front(), PARA_HEAD));
+  }
+  return step;
+}
+
+/// The newest entries stand first.
+std::vector<std::string> read_changelog(std::string_view tracker) {
+  const Lines lines = lines_lf(tracker);
+  const auto heading =
+      std::ranges::find_if(lines, [](std::string_view line) { return line.starts_with("## Changelog"); });
+  if (heading == lines.end()) return {};
+  std::vector<std::string> entries;
+  const auto start = static_cast<std::size_t>(heading - lines.begin()) + 1;
+  for (const auto& [begin, end] : knowledge::_changelog_entries(lines, start)) {
+    if (entries.size() == CHANGELOG_KEEP) break;
+    const char* text = lines[begin].data();
+    const std::string_view entry(text, lines[end - 1].data() + lines[end - 1].size() - text);
+    entries.emplace_back(first(trim(entry), CHANGELOG_HEAD));
+  }
+  return entries;
+}
+
+}  // namespace
+
+std::string _k(int n) { return n >= 1000 ? fixed(n / 1000.0, 1) + "k" : std::to_string(n); }
+
+int percent_saved(int tokens, int other_tokens) {
+  return 100 - static_cast<int>(round_even(100.0 * tokens / other_tokens));
+}
+
+std::string ledger_line(int tokens, std::string_view others, int other_tokens, std::optional<int> saved) {
+  std::string line = "📏 context ≈ " + _k(tokens) + " tokens (" + std::string(others) + " " + _k(other_tokens);
+  if (saved) line += " — " + std::to_string(*saved) + " % saved";
+  return line + ")";
+}
+
+Budget read_budget(const Config& cfg) {
+  const knowledge::BudgetReport report = knowledge::budget_report(cfg.root);
+  Budget budget{"ok — no governed file over the cap", {}};
+  if (!report.ok) {
+    budget.verdict = "❌ " + std::to_string(report.breaches.size()) +
+                     " governed file(s) over the cap: " + join(report.breaches, ", ");
+  }
+  for (const knowledge::BudgetRow& row : report.rows) {
+    if (row.governed && row.verdict == "warn") budget.warn.push_back(row.path);
+  }
+  return budget;
+}
+
+SectionBriefing resume_context(const Config& cfg, std::string_view section) {
+  SectionBriefing ctx;
+  ctx.section = playbooks::resolve_section(cfg, section);
+  const cards::Sections sections = cards::collect(cfg);
+  read_section_summary(_summary_lines(cfg, sections, schedule::key_buckets(sections), ctx.section), ctx);
+
+  const fs::path path = tracker_path(cfg, ctx.section);
+  const std::string tracker = is_file(path) ? read_text(path, {.keep_cr = true}) : "";
+  const Blocks blocks = _tracker_blocks(tracker);
+  ctx.next_step = read_next_step(blocks);
+  ctx.blockers = open_blockers(blocks);
+  ctx.changelog = read_changelog(tracker);
+  Budget budget = read_budget(cfg);
+  ctx.budget = std::move(budget.verdict);
+  ctx.budget_warn = std::move(budget.warn);
+  ctx.tracker = path.string();
+  ctx.tracker_tokens = knowledge::est_tokens(tracker);
+  ctx.tokens = knowledge::est_tokens(format_resume(ctx, false));
+  return ctx;
+}
+
+std::string format_resume(const SectionBriefing& ctx, bool ledger) {
+  std::vector<std::string> lines = {ctx.header, ctx.next.empty() ? "" : "   " + ctx.next};
+  const auto add = [&](const std::vector<std::string>& more, std::string_view none = "") {
+    if (more.empty() && !none.empty()) lines.emplace_back(none);
+    lines.insert(lines.end(), more.begin(), more.end());
+  };
+  if (!ctx.stories.empty()) {
+    add({"", std::string(STORIES)});
+    add(ctx.stories);
+  }
+  add({"", "== IMMEDIATE NEXT STEP (tracker)",
+       ctx.next_step.first.empty() ? "(none recorded)" : ctx.next_step.first});
+  for (const std::string& other : ctx.next_step.others) lines.push_back("  · earlier: " + other);
+  add({"", "== OPEN BLOCKERS (" + std::to_string(ctx.blockers.size()) + ")"});
+  add(ctx.blockers, "(none open)");
+  add({"", "== LAST CHANGELOG"});
+  add(ctx.changelog, "(none)");
+  add({"", "== KNOWLEDGE BUDGET", ctx.budget});
+  if (!ctx.budget_warn.empty()) lines.push_back("⚠ 80 %: " + join(ctx.budget_warn, ", "));
+  lines.push_back("tracker on demand: " + ctx.tracker);
+  if (ledger) {
+    const auto saved =
+        ctx.tracker_tokens != 0 ? std::optional(percent_saved(ctx.tokens, ctx.tracker_tokens)) : std::nullopt;
+    lines.push_back(ledger_line(ctx.tokens, "tracker", ctx.tracker_tokens, saved));
+  }
+  return join(lines, "\n");
+}
+
+}  // namespace tarnvel::resume

@@ -1,0 +1,274 @@
+#include "tarnvel/core/section_list.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <system_error>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+
+namespace tarnvel::scaffold {
+
+const std::string_view TRACKER_TEMPLATE = R"(# {title} — Progress (team tracker)
+
+> **Single write target for the {title} team only.** Card *statuses* are NOT duplicated here —
+> they live in each card's frontmatter and are rendered live by the dashboards / `tarnvel summary`.
+> Record here only what a card can't capture: per-story active focus, the immediate next step,
+> blockers, decisions, and a changelog.
+
+## 🚀 START HERE
+
+- Section created by the Tarnvel wizard — the bible + first cards are authored during discovery.
+
+## Active focus (one line per story — edit only your story's line)
+
+- _none yet_
+
+## Immediate next step
+
+Author this section's first cards (agent discovery proposes them; the manager approves).
+
+## Story notes (context the cards depend on)
+
+## Blockers / open questions
+
+None.
+
+## Decisions / conventions (section-scoped)
+
+## Changelog (newest first — append one line at top)
+)";
+
+namespace {
+
+using config::Section;
+
+constexpr std::string_view TRACKER = "_progress.md";
+/// Files that the engine or an agent makes in every section.
+constexpr std::array<std::string_view, 3> NO_CARDS = {TRACKER, "_progress-archive.md", "_dashboard.md"};
+constexpr std::string_view KEY = "sections:", NO_ENTRIES = "[]", TITLE = "title:";
+
+using Lines = std::vector<std::string>;
+
+/// Changes the lines of `tarnvel.yml`; false when `change` had nothing to do.
+bool change_lines(const fs::path& hub, const std::function<bool(Lines&)>& change) {
+  bool changed = false;
+  config::edit_config(hub, [&](const std::string& text) {
+    const std::string folded_text = fold_newlines(text);
+    const auto views = lines_lf(folded_text);
+    Lines lines(views.begin(), views.end());
+    changed = change(lines);
+    return changed ? join(lines, "\n") : text;
+  });
+  return changed;
+}
+
+std::size_t indentation(std::string_view line) { return line.size() - trim_left(line).size(); }
+
+/// `sections:`, alone or with an empty list or a comment behind it.
+bool is_header(std::string_view line) {
+  if (!line.starts_with(KEY)) return false;
+  line = trim_left(line.substr(KEY.size()));
+  if (line.starts_with(NO_ENTRIES)) line = trim_left(line.substr(NO_ENTRIES.size()));
+  return line.empty() || line.starts_with('#');
+}
+
+/// What the file's next key begins with: entries and comments may stand at the margin too.
+bool ends_block(std::string_view line) {
+  return !trim(line).empty() && indentation(line) == 0 && !line.starts_with('#') && !line.starts_with("- ");
+}
+
+/// The lines below the header; the whole file when there is none.
+struct Block {
+  std::optional<std::size_t> header;
+  std::size_t begin = 0, end = 0;
+
+  explicit Block(const Lines& lines) : end(lines.size()) {
+    const auto found = std::ranges::find_if(lines, is_header);
+    if (found == lines.end()) return;
+    header = found - lines.begin();
+    begin = end = *header + 1;
+    for (std::size_t i = begin; i < lines.size() && !ends_block(lines[i]); ++i) {
+      // Comments at the margin belong to what follows them.
+      if (!trim(lines[i]).empty() && !lines[i].starts_with('#')) end = i + 1;
+    }
+  }
+};
+
+/// X of a line `- name: X`.
+std::optional<std::string_view> entry_name(std::string_view line) {
+  constexpr std::string_view NAME = "name:";
+  line = trim(line);
+  if (!line.starts_with('-')) return {};
+  const std::string_view item = trim_left(line.substr(1));
+  if (item.size() + 1 == line.size() || !item.starts_with(NAME)) return {};
+  return trim_left(item.substr(NAME.size()));
+}
+
+std::optional<std::size_t> find_entry(const Lines& lines, std::string_view name) {
+  const Block block(lines);
+  for (std::size_t i = block.begin; i < block.end; ++i) {
+    if (entry_name(lines[i]) == name) return i;
+  }
+  return {};
+}
+
+void add_entries(Lines& lines, const std::vector<Section>& sections) {
+  Block block(lines);
+  if (!block.header) {
+    if (key_span(join(lines, "\n"), {"sections"})) {
+      throw config::ConfigError("sections is written on one line — edit it by hand");
+    }
+    while (!lines.empty() && trim(lines.back()).empty()) lines.pop_back();
+    lines.insert(lines.end(), {"", std::string(KEY)});
+    block = Block(lines);
+  }
+  std::string& header = lines[*block.header];
+  if (header.find(NO_ENTRIES) != std::string::npos) header = KEY;
+
+  const auto begin = lines.begin() + static_cast<std::ptrdiff_t>(block.begin);
+  auto place = lines.begin() + static_cast<std::ptrdiff_t>(block.end);
+  const auto first_entry =
+      std::find_if(begin, place, [](const std::string& line) { return trim(line).starts_with('-'); });
+  const std::size_t indent = first_entry == place ? 2 : indentation(*first_entry);
+  const auto placeholder =
+      std::find_if(begin, place, [](const std::string& line) { return trim(line).starts_with(NO_ENTRIES); });
+  if (placeholder != place) place = lines.erase(placeholder);
+
+  std::string entries;
+  for (const Section& section : sections) entries += _section_entry(section, indent);
+  entries.pop_back();
+  lines.insert(place, entries);
+  if (!trim(lines.back()).empty()) lines.emplace_back();
+}
+
+bool is_plain_folder(std::string_view name) {
+  return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\") == std::string_view::npos;
+}
+
+std::string title_of(const Section& section) {
+  return section.title.empty() ? display_name(section.name) : section.title;
+}
+
+std::size_t count_cards(const fs::path& folder) {
+  std::size_t cards = 0;
+  std::error_code failed;
+  for (fs::recursive_directory_iterator entry(folder, failed), end; !failed && entry != end;
+       entry.increment(failed)) {
+    const bool own = entry.depth() == 0 &&
+                     std::ranges::find(NO_CARDS, entry->path().filename().string()) != NO_CARDS.end();
+    if (!own && is_file(entry->path())) ++cards;
+  }
+  if (failed) throw_os_error(failed.value(), folder.string());
+  return cards;
+}
+
+}  // namespace
+
+std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<Section>& wanted) {
+  const std::lock_guard lock(config::config_lock(hub));
+  const config::Config cfg = config::load_config(hub);
+  std::vector<std::string> known = cfg.section_order, added;
+  std::vector<Section> sections, missing;
+  for (Section section : wanted) {
+    section.name = trim(section.name);
+    if (section.name.empty()) continue;
+    if (std::ranges::find(known, section.name) == known.end()) {
+      check_section_name(section.name);
+      known.push_back(section.name);
+      added.push_back(section.name);
+      missing.push_back(section);
+    }
+    sections.push_back(std::move(section));
+  }
+
+  if (!missing.empty()) {
+    change_lines(hub, [&](Lines& lines) {
+      add_entries(lines, missing);
+      return true;
+    });
+  }
+  for (const Section& section : sections) {
+    const fs::path tracker = cfg.cards / section.name / TRACKER;
+    if (!is_file(tracker)) write_if_changed(tracker, _tracker_text(section));
+  }
+  return added;
+}
+
+bool rename_section(const fs::path& hub, std::string_view name, std::string_view title) {
+  name = trim(name);
+  title = trim(title);
+  if (name.empty() || title.empty() || !is_file(hub / config::CONFIG_FILENAME)) return false;
+  return change_lines(hub, [&](Lines& lines) {
+    const auto entry = find_entry(lines, name);
+    if (!entry) return false;
+    for (std::size_t i = *entry + 1; i < lines.size(); ++i) {
+      std::string& line = lines[i];
+      if (entry_name(line) || ends_block(line)) return false;
+      if (!trim_left(line).starts_with(TITLE)) continue;
+      line = line.substr(0, indentation(line)) + std::string(TITLE) + " " + config_scalar(title);
+      return true;
+    }
+    return false;
+  });
+}
+
+bool delete_section(const fs::path& hub, std::string_view name) {
+  name = trim(name);
+  if (!is_plain_folder(name)) return false;
+  const fs::path folder = hub / "cards" / name;
+  const bool has_folder = is_dir(folder);
+  if (const std::size_t cards = has_folder ? count_cards(folder) : 0; cards > 0) {
+    throw ValueError("workstream " + std::string(name) + " still holds " + std::to_string(cards) +
+                     " card file(s) — move or delete them first");
+  }
+
+  const bool listed = is_file(hub / config::CONFIG_FILENAME) && change_lines(hub, [&](Lines& lines) {
+                        const auto entry = find_entry(lines, name);
+                        if (!entry) return false;
+                        const std::size_t indent = indentation(lines[*entry]);
+                        std::size_t end = *entry + 1;
+                        for (std::size_t i = end; i < lines.size(); ++i) {
+                          if (trim(lines[i]).empty()) continue;
+                          if (indentation(lines[i]) <= indent) break;
+                          end = i + 1;
+                        }
+                        lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(*entry),
+                                    lines.begin() + static_cast<std::ptrdiff_t>(end));
+                        return true;
+                      });
+  if (has_folder && !remove_tree(folder)) {
+    throw OsError("the folder could not be removed: " + folder.string());
+  }
+  return listed || has_folder;
+}
+
+void check_section_name(std::string_view name) {
+  // Folders that begin with "_" are no sections: their cards would never be seen.
+  const bool usable = is_plain_folder(name) && !name.starts_with('_') &&
+                      plain_ok(name, Place::BLOCK, ReadAs::SPELLED) && !yaml_load(name).is_null();
+  if (!usable) throw ValueError(literal(name) + " cannot be the name of a section");
+}
+
+std::string _tracker_text(const Section& section) {
+  return fill(TRACKER_TEMPLATE, {{"title", title_of(section)}});
+}
+
+std::string _section_entry(const Section& section, std::size_t indent) {
+  std::vector<std::string> aliases;
+  for (const std::string& alias : section.aliases) {
+    aliases.push_back(yaml_scalar(alias, Place::FLOW, ReadAs::SPELLED));
+  }
+  std::string entry;
+  for (const std::string& line : {"- name: " + section.name, "  title: " + config_scalar(title_of(section)),
+                                  "  aliases: [" + join(aliases, ", ") + "]"}) {
+    entry += std::string(indent, ' ') + line + "\n";
+  }
+  return entry;
+}
+
+}  // namespace tarnvel::scaffold

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/core/config.h"
+
+/// Adds, renames and removes a hub's sections: their entries in `tarnvel.yml` and their folders.
+///
+/// All other lines of the file stay as they are (CR LF becomes LF). When the hub could not be loaded with the
+/// changed file, the old one returns and `ConfigError` is thrown.
+namespace tarnvel::scaffold {
+
+/// Adds those of `wanted` that the hub does not have yet, and gives every one of them a tracker when it has
+/// none. The names added, in order. Entries without a name are ignored; `ValueError`, before anything is
+/// written, for a name that `check_section_name` refuses.
+std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<config::Section>& wanted);
+/// Gives a section a new title; false when the hub has no such section, or its entry no title line.
+bool rename_section(const fs::path& hub, std::string_view name, std::string_view title);
+/// Removes a section that holds no cards: its entry, its folder or both; false when there was neither.
+/// `ValueError` while its folder still holds card files.
+bool delete_section(const fs::path& hub, std::string_view name);
+
+/// `ValueError` unless the name can be a section's folder and stand in `tarnvel.yml` without quotes.
+void check_section_name(std::string_view name);
+
+/// A section's tracker as it begins; {title} is to be filled.
+extern const std::string_view TRACKER_TEMPLATE;
+/// The same, filled. A section without a title gets one made of its name.
+std::string _tracker_text(const config::Section& section);
+/// The section's entry in `tarnvel.yml`: three lines, the last one with its end.
+std::string _section_entry(const config::Section& section, std::size_t indent = 2);
+
+}  // namespace tarnvel::scaffold

@@ -1,0 +1,151 @@
+#include "tarnvel/core/section_list.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/support/folder.h"
+
+namespace tarnvel::scaffold {
+namespace {
+
+using config::Section;
+using tarnvel::testing::Folder;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+const std::string API = "  - name: api\n    title: Api\n    aliases: []\n";
+
+TEST(EnsureSections, AddsAnEntryAtTheEndOfTheBlock) {
+  const struct {
+    std::string_view what;
+    std::string text, expected;
+  } cases[] = {
+      {"placeholder", "sections:\n  []   # defined later\n\nschedule:\n",
+       "sections:\n" + API + "\nschedule:\n"},
+      {"empty list in the header", "sections: []  # none\nfiles:\n", "sections:\n" + API + "files:\n"},
+      {"no header", "tarnvel: 1\n\n\n", "tarnvel: 1\n\nsections:\n" + API},
+      {"no last line end", "sections:", "sections:\n" + API},
+      {"behind other entries and comments",
+       "sections:   # ours\n  - name: web\n    aliases: [w]\n  # more to come\n\n# when\nschedule:\n",
+       "sections:   # ours\n  - name: web\n    aliases: [w]\n  # more to come\n" + API +
+           "\n# when\nschedule:\n"},
+      {"comment at the margin between entries", "sections:\n  - name: web\n# next\n  - name: ops\nfiles:\n",
+       "sections:\n  - name: web\n# next\n  - name: ops\n" + API + "files:\n"},
+      {"entries at the margin", "sections:\n- name: web\nfiles:\n",
+       "sections:\n- name: web\n- name: api\n  title: Api\n  aliases: []\nfiles:\n"},
+      {"deeper entries", "sections:\n    - name: web\n",
+       "sections:\n    - name: web\n    - name: api\n      title: Api\n      aliases: []\n"},
+      {"CR LF", "sections:\r\n  - name: web\r\nfiles:\r\n", "sections:\n  - name: web\n" + API + "files:\n"},
+  };
+  for (const auto& [what, text, expected] : cases) {
+    const Folder hub;
+    hub.write("tarnvel.yml", text);
+    EXPECT_THAT(ensure_sections(hub.path(), {{.name = "api", .title = "", .aliases = {}}}),
+                ElementsAre("api"))
+        << what;
+    EXPECT_EQ(hub.read("tarnvel.yml"), expected) << what;
+  }
+}
+
+TEST(EnsureSections, GivesEverySectionATracker) {
+  const Folder hub;
+  hub.write("tarnvel.yml", "sections:\r\n  - name: web\r\n  - name: ops\r\n");
+  hub.write("cards/ops/_progress.md", "mine");
+  const std::vector<Section> wanted = {{"web", "", {}},
+                                       {"ops", "", {}},
+                                       {" ", "", {}},
+                                       {"data-platform", "Ops: on call", {"be", "R&D: x"}},
+                                       {"data-platform", "", {}}};
+  EXPECT_THAT(ensure_sections(hub.path(), wanted), ElementsAre("data-platform"));
+  EXPECT_THAT(hub.read("tarnvel.yml"),
+              HasSubstr("\n    title: \"Ops: on call\"\n    aliases: [be, \"R&D: x\"]\n"));
+  EXPECT_THAT(hub.read("cards/web/_progress.md"),
+              StartsWith("# Web — Progress (team tracker)\n\n> **Single write target for the Web team"));
+  EXPECT_EQ(hub.read("cards/ops/_progress.md"), "mine");
+  EXPECT_THAT(hub.read("cards/data-platform/_progress.md"), StartsWith("# Ops: on call — Progress"));
+
+  const std::string text = hub.read("tarnvel.yml");
+  EXPECT_THAT(ensure_sections(hub.path(), wanted), IsEmpty());
+  EXPECT_EQ(hub.read("tarnvel.yml"), text);
+}
+
+TEST(EnsureSections, RefusesWhatWouldNotLoad) {
+  const Folder hub;
+  for (const char* name : {"../../x", "a\\b", ".git", "_files", "a: b", "x #y", "a\nb", "null"}) {
+    hub.write("tarnvel.yml", "sections: []\n");
+    EXPECT_THROW(ensure_sections(hub.path(), {{"web", "", {}}, {name, "", {}}}), ValueError) << name;
+    EXPECT_EQ(hub.read("tarnvel.yml"), "sections: []\n") << name;
+    EXPECT_FALSE(fs::exists(hub / "cards")) << name;
+  }
+  for (const std::string text : {"sections: [{name: web}]\n", "sections:\n  [{name: web}]\n"}) {
+    hub.write("tarnvel.yml", text);
+    EXPECT_THROW(ensure_sections(hub.path(), {{"api", "", {}}}), config::ConfigError);
+    EXPECT_EQ(hub.read("tarnvel.yml"), text);
+  }
+}
+
+TEST(RenameSection, RewritesTheTitleLineOfTheBlocksEntry) {
+  const Folder hub;
+  const std::string before = "environments:\n  - name: api\n    title: Test server\nsections:\n";
+  const struct {
+    std::string_view what, entries, expected;  // nothing: not renamed
+  } cases[] = {
+      {"with a comment", "  - name: api\n    title: Old # why\n", "  - name: api\n    title: \"New: one\"\n"},
+      {"not the first line", "  - name: api\n\n    aliases: [a]\n    title:   Old\n",
+       "  - name: api\n\n    aliases: [a]\n    title: \"New: one\"\n"},
+      {"entry at the margin", "- name: api\n  title: Old\n", "- name: api\n  title: \"New: one\"\n"},
+      {"another's title", "  - name: api\n  - name: web\n    title: Web\n", ""},
+      {"no title", "  - name: api\nfiles:\n  title: Files\n", ""},
+      {"in quotes", "  - name: \"api\"\n    title: Old\n", ""},
+      {"other letter case", "  - name: Api\n    title: Old\n", ""},
+  };
+  for (const auto& [what, entries, expected] : cases) {
+    hub.write("tarnvel.yml", before + std::string(entries));
+    EXPECT_EQ(rename_section(hub.path(), " api ", " New: one "), !expected.empty()) << what;
+    EXPECT_EQ(hub.read("tarnvel.yml"), before + std::string(expected.empty() ? entries : expected)) << what;
+  }
+  EXPECT_FALSE(rename_section(hub.path(), "api", " "));
+  EXPECT_FALSE(rename_section(hub / "elsewhere", "api", "New"));
+}
+
+TEST(DeleteSection, KeepsCards) {
+  const Folder hub;
+  const std::string text =
+      "statuses:\n  - name: api\nsections:\n  - name: api\n    title: Api\n    x:\n      - y\n\n  - name: "
+      "web\n";
+  hub.write("tarnvel.yml", text);
+  for (const char* own : {"_progress.md", "_progress-archive.md", "_dashboard.md"}) {
+    hub.write("cards/api/" + std::string(own), "");
+  }
+  for (const char* card : {"cards/api/.hidden", "cards/api/story/_progress.md"}) {
+    hub.write(card, "");
+    try {
+      delete_section(hub.path(), "api");
+      ADD_FAILURE() << card;
+    } catch (const ValueError& error) {
+      EXPECT_EQ(error.message(), "workstream api still holds 1 card file(s) — move or delete them first");
+    }
+    fs::remove(hub / card);
+  }
+  EXPECT_EQ(hub.read("tarnvel.yml"), text);
+
+  EXPECT_TRUE(delete_section(hub.path(), "api"));
+  EXPECT_EQ(hub.read("tarnvel.yml"), "statuses:\n  - name: api\nsections:\n\n  - name: web\n");
+  EXPECT_FALSE(fs::exists(hub / "cards/api"));
+  EXPECT_FALSE(delete_section(hub.path(), "api"));
+}
+
+TEST(DeleteSection, NeedsNoEntryOrNoFolder) {
+  const Folder hub;
+  hub.write("cards/api/_progress.md", "");
+  for (const char* name : {"", "..", ".git", "api/..", "a\\b"})
+    EXPECT_FALSE(delete_section(hub.path(), name));
+  EXPECT_TRUE(delete_section(hub.path(), "api"));
+  hub.write("tarnvel.yml", "sections:\n  - name: api\n\n");
+  EXPECT_TRUE(delete_section(hub.path(), "api"));
+  EXPECT_EQ(hub.read("tarnvel.yml"), "sections:\n\n");
+}
+
+}  // namespace
+}  // namespace tarnvel::scaffold

@@ -1,0 +1,39 @@
+#include "tarnvel/core/trackers.h"
+
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+
+namespace tarnvel::trackers {
+
+namespace {
+
+constexpr std::size_t LONGEST = 200;  // characters
+
+std::string_view without_marks(std::string_view line) {
+  line = trim(line);
+  line.remove_prefix(std::min(line.find_first_not_of("-*> "), line.size()));
+  return trim(line);
+}
+
+}  // namespace
+
+std::string immediate_next_step(const fs::path& section_dir) {
+  const fs::path tracker = section_dir / "_progress.md";
+  if (!tarnvel::exists(tracker)) return "";
+  const std::string text = read_text(tracker);
+  bool inside = false;
+  for (const std::string_view line : lines_unicode(text)) {
+    if (line.starts_with("## ")) {
+      inside = lower(line).starts_with("## immediate next step");
+    } else if (inside) {
+      if (const std::string_view step = without_marks(line); !step.empty()) {
+        return std::string(first(step, LONGEST));
+      }
+    }
+  }
+  return "";
+}
+
+}  // namespace tarnvel::trackers

@@ -1,0 +1,243 @@
+#include "tarnvel/core/type_vocab.h"
+
+#include <algorithm>
+
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/config.h"
+#include "tarnvel/core/labels.h"
+
+namespace tarnvel::type_vocab {
+namespace {
+
+using cards::CardRecord;
+using labels::_find_name;
+using labels::_same_name;
+using Names = std::vector<std::string>;
+
+constexpr const char* KEY = "task_types";
+constexpr std::string_view BLOCK_HEADER =
+    "task_types:   # the card TYPE vocabulary (issueType) — the FIRST entry is the protected default; "
+    "managed from the board's ⚙ Task types tab / `tarnvel task-types`";
+constexpr std::size_t LONGEST_NAME = 60;
+
+std::string clean(std::string_view name) {
+  std::string cleaned = collapse(name);
+  if (cleaned.empty() || length(cleaned) > LONGEST_NAME || cleaned.starts_with(':') ||
+      cleaned.find_first_of("[]{},#") != std::string::npos) {
+    throw TypeVocabError(400,
+                         "task type " + literal(name) +
+                             " is not a valid name (1-60 chars, no brackets, braces, commas, colons or #)");
+  }
+  return cleaned;
+}
+
+/// Each name once, in its first spelling.
+Names clean_list(const Names& names) {
+  Names cleaned;
+  for (const std::string& name : names) {
+    std::string type = clean(name);
+    if (_find_name(cleaned, type) == cleaned.end()) cleaned.push_back(std::move(type));
+  }
+  return cleaned;
+}
+
+/// People may have written the file in a way that gives the new lines another meaning.
+void check_reads_back(const std::string& text, const Names& types) {
+  std::string fault;
+  try {
+    const Value read = yaml_load(text).get(KEY);
+    if (read == Value(types)) return;
+    fault = "rendered " + literal(read) + " ≠ " + literal(types);
+  } catch (const ParseError& error) {
+    fault = error.message();
+  }
+  throw TypeVocabError(400, "rendered task_types block failed to re-parse: " + fault);
+}
+
+Map usage_of(const cards::Sections& sections) {
+  Map usage;
+  for (const cards::SectionCards& section : sections) {
+    for (const CardRecord& card : section.cards) {
+      if (card.node || card.issueType.empty()) continue;
+      Value& count = usage[card.issueType];
+      count = count.integer() + 1;
+    }
+  }
+  return usage;
+}
+
+bool is_type_line(std::string_view line) {
+  const std::string_view text = trim_left(line);
+  return text.size() < line.size() && text.starts_with("issueType:");
+}
+
+/// The front matter with another type on the card's own `issueType` line; nothing when it is not `old_type`,
+/// or not safe to change.
+std::optional<std::string> with_type(std::string_view fm, const std::string& old_type,
+                                     const std::string& new_type) {
+  const auto at = key_span(fm, {"card", "issueType"});
+  if (!at || !_same_name(trimmed_text(mutate::_card_value(fm, "issueType")), old_type)) return std::nullopt;
+  // Where another block names a type first, people have to look.
+  if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), is_type_line)) return std::nullopt;
+
+  const std::string_view line = fm.substr(at->line, fm.find('\n', at->line) - at->line);
+  const std::string_view comment = trim_left(mutate::_trailing_comment(line.substr(line.find(':') + 1)));
+  std::string changed(fm.substr(0, at->line + at->indent));
+  changed += "issueType: " + mutate::_fmt_typed("select", new_type);
+  if (!comment.empty()) changed.append("   ").append(comment);
+  if (fm[at->end - 1] == '\n') changed += '\n';
+  changed += fm.substr(at->end);
+
+  // An alias elsewhere may have meant the old value.
+  const auto keys = mutate::_load_front_matter(changed);
+  if (!keys || text_form(keys->get("card").get("issueType")) != new_type) return std::nullopt;
+  return changed;
+}
+
+Names move_cards(const cards::Sections& sections, const std::string& old_type, const std::string& new_type,
+                 std::string_view log) {
+  const auto has_type = [&](const CardRecord& card) {
+    return !card.node && _same_name(card.issueType, old_type);
+  };
+  const auto change = [&](std::string_view fm) { return with_type(fm, old_type, new_type); };
+  return labels::_edit_cards(sections, has_type, change, log);
+}
+
+std::string log_text(std::string_view what, const std::string& from, const std::string& to,
+                     std::string_view actor, std::string_view surface) {
+  return "task type " + std::string(what) + " " + from + " → " + to + " by " + std::string(actor) + " (" +
+         std::string(surface) + ")";
+}
+
+/// The listed type that a person chose for the cards of a removed one.
+std::string target_type(const Names& others, std::string_view migrate_to) {
+  const auto target = _find_name(others, clean(migrate_to));
+  if (target != others.end()) return *target;
+  throw TypeVocabError(400, "migrate_to must name ANOTHER listed task type (got " + literal(migrate_to) + ")",
+                       {{"types", others}});
+}
+
+}  // namespace
+
+Value to_json(const TaskTypeModel& model) {
+  return Map{{"types", model.types},
+             {"default", model.default_type},
+             {"usage", model.usage},
+             {"unlisted", model.unlisted}};
+}
+
+TaskTypeModel task_types_model(const fs::path& hub) {
+  const config::Config cfg = config::load_config(hub);
+  TaskTypeModel model{cfg.task_types, cfg.task_type_default, usage_of(cards::collect(cfg)), {}};
+  for (const auto& [type, count] : model.usage) {
+    if (_find_name(cfg.task_types, type) == cfg.task_types.end()) model.unlisted.push_back(type);
+  }
+  std::ranges::stable_sort(model.unlisted, {}, lower);
+  return model;
+}
+
+std::int64_t cards_of_type(const Map& usage, std::string_view type) {
+  std::int64_t cards = 0;
+  for (const auto& [used, count] : usage) {
+    if (_same_name(used, type)) cards += count.integer();
+  }
+  return cards;
+}
+
+Value to_json(const TaskTypeChange& change) {
+  Map json{{"ok", true}, {"changed", change.changed}, {"types", change.types}};
+  if (change.cards) json.set("cards", *change.cards);
+  return json;
+}
+
+TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
+  const Names types = clean_list(names);
+  if (types.empty()) {
+    throw TypeVocabError(409, "at least one task type must remain — the default cannot be deleted");
+  }
+  const auto change = [&](const std::string& text) {
+    std::string changed = config::splice_block(text, labels::_list_block(BLOCK_HEADER, types), KEY);
+    if (changed != text) check_reads_back(changed, types);
+    return changed;
+  };
+  try {
+    return {config::edit_config(hub, change), types, {}};
+  } catch (const config::ConfigError& error) {
+    throw TypeVocabError(400, "task types " + error.message());
+  }
+}
+
+TaskTypeChange add_type(const fs::path& hub, std::string_view name) {
+  std::string type = clean(name);
+  const std::lock_guard lock(config::config_lock(hub));
+  Names types = config::load_config(hub).task_types;
+  if (_find_name(types, type) != types.end()) return {false, types, {}};
+  types.push_back(std::move(type));
+  return write_task_types(hub, types);
+}
+
+TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::string_view new_name,
+                           std::string_view actor, std::string_view surface) {
+  const std::string old_type = clean(old_name), new_type = clean(new_name);
+  const std::lock_guard lock(config::config_lock(hub));
+  const config::Config cfg = config::load_config(hub);
+  Names types = cfg.task_types;
+  if (old_type == new_type) return {false, types, Names()};
+  if (_find_name(types, old_type) == types.end()) {
+    throw TypeVocabError(404, "task type '" + old_type + "' is not in the project list");
+  }
+  if (!_same_name(old_type, new_type) && _find_name(types, new_type) != types.end()) {
+    throw TypeVocabError(
+        409, "task type '" + new_type + "' already exists — pick another name or remove one first");
+  }
+  for (std::string& type : types) {
+    if (_same_name(type, old_type)) type = new_type;
+  }
+  const bool list_changes = types != cfg.task_types;
+  if (list_changes) clean_list(types);  // what cannot be written must not move cards
+
+  const Names moved = move_cards(cards::collect(cfg), old_type, new_type,
+                                 log_text("renamed", old_type, new_type, actor, surface));
+  TaskTypeChange result{false, types, {}};
+  if (list_changes) result = write_task_types(hub, types);
+  result.changed |= !moved.empty();
+  result.cards = moved;
+  return result;
+}
+
+TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::string_view migrate_to,
+                           std::string_view actor, std::string_view surface) {
+  const std::string type = clean(name);
+  const std::lock_guard lock(config::config_lock(hub));
+  const config::Config cfg = config::load_config(hub);
+  Names others = cfg.task_types;
+  const auto listed = _find_name(others, type);
+  if (listed == others.end()) return {false, others, Names()};
+  const std::string removed = *listed;
+  if (removed == others.front()) {
+    throw TypeVocabError(
+        409, "'" + removed + "' is the default task type — it cannot be deleted (rename it instead)",
+        {{"protected", removed}});
+  }
+  std::erase(others, removed);
+
+  const cards::Sections sections = cards::collect(cfg);
+  const std::int64_t used = cards_of_type(usage_of(sections), removed);
+  Names moved;
+  if (used > 0) {
+    if (migrate_to.empty()) {
+      throw TypeVocabError(409,
+                           "task type '" + removed + "' is on " + std::to_string(used) +
+                               (used == 1 ? " card" : " cards") + " — pick the type they move to",
+                           {{"inUse", used}, {"types", others}});
+    }
+    const std::string target = target_type(others, migrate_to);
+    clean_list(others);  // what cannot be written must not move cards
+    moved = move_cards(sections, removed, target, log_text("migrated", removed, target, actor, surface));
+  }
+  return {true, write_task_types(hub, others).types, moved};
+}
+
+}  // namespace tarnvel::type_vocab

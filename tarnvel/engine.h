@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
+
+/// Builds a hub's generated files.
+namespace tarnvel::engine {
+
+struct BuildResult {
+  int written = 0;                          // pages that were new or had changed
+  std::vector<cards::SkippedCard> skipped;  // files that are no readable cards
+  std::vector<std::string> warnings;
+};
+/// Prints nothing; several processes may build one hub at once. `OsError` when the cards folder cannot be
+/// listed.
+BuildResult build(const config::Config& cfg);
+
+}  // namespace tarnvel::engine

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/hub_answers.h"
+#include "tarnvel/core/section_list.h"
+
+/// Creates hubs; finds repositories for them.
+namespace tarnvel::scaffold {
+
+using hub_answers::WizardAnswers;
+
+struct NewHub {
+  std::string hub;                   // its folder: `base_dir` and its name
+  std::string hub_name;              // the folder's name
+  std::vector<std::string> created;  // files, relative to the hub, in the order of writing
+  std::vector<std::string> skills;   // paths of the agents' skills
+  std::string skills_error;          // why there are none, and what to run
+  std::string git_init;              // "", "initialized", or why not
+  std::string guid;                  // in this machine's list of hubs; "" when it could not be listed
+  std::string pack;                  // id and version; "" without one
+  int ingested = 0;                  // documents and folders taken in
+  std::string replaced;              // folder that keeps files which were in the way; "" without any
+
+  /// `replaced` only when there is such a folder.
+  Value to_json() const;
+};
+/// Makes a hub in a folder below `base_dir`, which may exist already. `FileExists` when it is a hub;
+/// `ValueError`s for names that cannot be used and of the pack: nothing has been written then. Once the files
+/// stand, what fails in setting up git, skills and the rest is told in the result or on standard error.
+/// Two threads must not make the same hub at once.
+NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
+
+/// The text of `tarnvel.yml`. Paths are written relative to `hub`, or as they came without one.
+std::string render_config_yaml(const WizardAnswers& answers, const std::optional<fs::path>& hub = {});
+
+struct RepoRow {
+  std::string name;
+  std::string path;
+  std::string origin;          // may hold a password
+  std::string default_branch;  // the one checked out
+
+  Value to_json() const;
+};
+/// The git working copies in a folder, the folder itself first; empty when it is none. `OsError` when it
+/// cannot be listed.
+std::vector<RepoRow> detect_repos(const fs::path& base_dir);
+
+}  // namespace tarnvel::scaffold

@@ -1,0 +1,183 @@
+#include <optional>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/identity.h"
+#include "tarnvel/core/packs.h"
+#include "tarnvel/core/registry.h"
+#include "tarnvel/core/sources.h"
+#include "tarnvel/playbooks.h"
+#include "tarnvel/scaffold.h"
+#include "tarnvel/scaffold/texts.h"
+
+namespace tarnvel::scaffold {
+
+namespace {
+
+constexpr double GIT_TIMEOUT = 60;  // seconds
+
+enum class Readers { ALL, OWNER };
+
+/// Writes files of the new hub and remembers them in `result`.
+class Writer {
+ public:
+  Writer(const fs::path& hub, NewHub& result) : hub_(hub), result_(result) {}
+
+  void write(const fs::path& rel, const std::string& text, Readers readers = Readers::ALL) {
+    const fs::path file = hub_ / rel;
+    if (is_file(file) && text.find(read_bytes(file)) == std::string::npos) keep(rel);
+    make_folders(file.parent_path());
+    readers == Readers::OWNER ? write_private(file, text) : write_text(file, text);
+    result_.created.push_back(fs::path(rel).make_preferred().string());
+  }
+
+ private:
+  /// People's own file gives way, but no word is lost.
+  void keep(const fs::path& rel) {
+    if (result_.replaced.empty()) {
+      fs::path folder = hub_ / "replaced";
+      for (int n = 2; tarnvel::exists(folder); ++n) folder = hub_ / ("replaced-" + std::to_string(n));
+      result_.replaced = folder.string();
+    }
+    const fs::path kept = result_.replaced / rel;
+    make_folders(kept.parent_path());
+    std::error_code failed;
+    fs::rename(hub_ / rel, kept, failed);
+    if (failed) throw_os_error(failed.value(), kept.string());
+  }
+
+  fs::path hub_;
+  NewHub& result_;
+};
+
+/// Pins the chosen pack in the answers and takes over its sections.
+std::optional<packs::Pack> use_pack(WizardAnswers& a) {
+  const std::string_view ref = trim(a.pack);
+  if (ref.empty()) return {};
+  packs::Pack pack = packs::load_pack(ref);
+  a.pack_pin = pack.id + "@" + std::to_string(pack.version);
+  if (!pack.sections.empty()) a.sections.clear();
+  for (const packs::SectionBlueprint& section : pack.sections) {
+    a.sections.push_back({section.name, section.title, section.aliases});
+  }
+  return pack;
+}
+
+std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
+  return fill(MKDOCS_TEMPLATE,
+              {{"site_name", config_scalar(a.name + " — Implementation Cards")},
+               {"site_description", config_scalar("Tarnvel implementation-card dashboards for " + a.name)},
+               {"port", std::to_string(a.port)},
+               {"eff_nav", std::string(scheduled ? MKDOCS_EFF_NAV : "")},
+               {"flow_nav", std::string(a.flow_metrics ? MKDOCS_FLOW_NAV : "")}},
+              true);
+}
+
+/// What people kept out of git, secrets perhaps, stays out.
+std::string gitignore_text(const fs::path& hub) {
+  const fs::path file = hub / ".gitignore";
+  const std::string old = is_file(file) ? read_bytes(file) : "";
+  return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
+}
+
+void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool scheduled) {
+  const Fields name = {{"name", a.name}};
+  files.write(config::CONFIG_FILENAME, render_config_yaml(a, hub));
+  files.write("cards/about.md", fill(ABOUT_TEMPLATE, name));
+  files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
+  for (const config::Section& section : a.sections) {
+    files.write("cards/" + section.name + "/_progress.md", _tracker_text(section));
+  }
+  files.write("docs/README.md", fill(DOCS_README, name));
+  if (const std::string text(trim(a.requirements_text)); !text.empty()) {
+    files.write("docs/requirements-inbox.md", fill(REQUIREMENTS_INBOX, {{"name", a.name}, {"text", text}}));
+  }
+  if (const std::string text(trim(a.secrets_text)); !text.empty()) {
+    files.write("tarnvel.secrets.env", std::string(SECRETS_HEADER) + text + "\n", Readers::OWNER);
+  }
+  files.write("tools/tarnvel_hook.py", std::string(HOOK_TEMPLATE));
+  files.write("mkdocs.yml", mkdocs_text(a, scheduled));
+  files.write(".gitignore", gitignore_text(hub));
+}
+
+/// The number of things taken in.
+int take_in_knowledge(const fs::path& hub, const std::vector<config::KnowledgeEntry>& sources) {
+  std::vector<std::string> paths;
+  for (const config::KnowledgeEntry& source : sources) {
+    if (!source.path.empty() && tarnvel::exists(source.path)) paths.push_back(source.path);
+  }
+  return paths.empty() ? 0 : static_cast<int>(sources::ingest(hub, paths).size());
+}
+
+void init_repository(const fs::path& hub) {
+  const auto git = identity::_git({"init"}, hub, GIT_TIMEOUT);
+  if (!git) throw OsError("git could not be started, or did not end");
+  if (git->returncode != 0) throw ProcessError(std::string(trim(decode_lossy(git->err))));
+}
+
+/// What goes wrong does not stop the making of the hub.
+void set_up(const fs::path& hub, const WizardAnswers& a, NewHub& result) {
+  try {
+    result.ingested = take_in_knowledge(hub, a.knowledge);
+  } catch (const std::exception& error) {
+    swallowed("taking in the knowledge sources", error);
+  }
+  if (a.git_init && !playbooks::find_repo_root(hub)) {
+    try {
+      init_repository(hub);
+      result.git_init = "initialized";
+    } catch (const std::exception& error) {
+      result.git_init = "failed: " + error_text(error) + " (run `git init` in " + result.hub + " manually)";
+    }
+  }
+  try {
+    for (const fs::path& skill : playbooks::install_skills(config::load_config(hub))) {
+      result.skills.push_back(skill.string());
+    }
+  } catch (const std::exception& error) {
+    result.skills_error =
+        error_text(error) + " (run `tarnvel agent install --hub " + result.hub + "` manually)";
+  }
+  try {
+    result.guid = registry::register_hub(hub);
+  } catch (const std::exception& error) {
+    swallowed("listing the hub on this machine", error);
+  }
+}
+
+}  // namespace
+
+Value NewHub::to_json() const {
+  Map json = {{"hub", hub},
+              {"hub_name", hub_name},
+              {"created", created},
+              {"skills", skills},
+              {"skills_error", skills_error},
+              {"git_init", git_init},
+              {"guid", guid},
+              {"pack", pack},
+              {"ingested", ingested}};
+  if (!replaced.empty()) json.set("replaced", replaced);
+  return json;
+}
+
+NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
+  NewHub result;
+  result.hub_name = a.hub_name.empty() ? upper(a.id) + "Project" : a.hub_name;
+  const fs::path hub = base_dir / result.hub_name;
+  result.hub = hub.string();
+  const fs::path config_file = hub / config::CONFIG_FILENAME;
+  if (tarnvel::exists(config_file)) throw FileExists(config_file.string() + " already exists");
+
+  const std::optional<packs::Pack> pack = use_pack(a);
+  result.pack = a.pack_pin;
+  for (const config::Section& section : a.sections) check_section_name(section.name);
+
+  write_files(Writer(hub, result), hub, a, !pack || pack->scheduling != "none");
+  set_up(hub, a, result);
+  return result;
+}
+
+}  // namespace tarnvel::scaffold
