@@ -84,6 +84,10 @@ std::string render_skill(const Config& cfg, std::string_view name, std::optional
 std::string render_playbook(const Config& cfg, std::string_view name,
                             std::optional<bool> no_code_quotes = {});
 
+/// The status in which agents leave a card of that type to a person: the first of the review stage, in a hub
+/// without one the first of work in progress.
+std::string handover_status(const Config& cfg, std::string_view type = "");
+
 /// Makes the full text of a role's skill, up to the end of the procedure.
 using Builder = std::function<std::string(const Config& cfg, const fs::path& hub, int port)>;
 /// By role and a literal "-{pid}": "progress-{pid}".
@@ -254,9 +258,14 @@ extern const std::array<WorkspaceGenerator, 6> WORKSPACE_GENERATORS;
 /// committed.
 void ensure_kb_index_ignored(const fs::path& hub);
 
-// ---- Without a hub
+// ---- Without a hub or a runner
 
 /// What to answer where no hub was found at or above `start`: this machine's projects and the ways in.
 std::string no_hub_message(const fs::path& start);
+
+/// Whether this machine's runner is paired with a cloud account; never throws.
+bool runner_paired();
+/// What to answer where it is not, but must be.
+extern const std::string NO_RUNNER_LINE;
 
 }  // namespace tarnvel::playbooks

@@ -448,7 +448,9 @@ PeopleJson::PeopleJson(fs::path path) : path_(std::move(path)) {
     state_ = content.is_map() ? State::OK : State::UNREADABLE;
     root_ = content.map();
   } catch (const FileMissing&) {
-    state_ = State::MISSING;
+    // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
+    std::error_code ignored;
+    state_ = fs::is_symlink(path_, ignored) ? State::UNREADABLE : State::MISSING;
   } catch (const Error&) {
     state_ = State::UNREADABLE;
   }

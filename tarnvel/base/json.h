@@ -41,7 +41,7 @@ class PeopleJson {
 
   explicit PeopleJson(fs::path path);
 
-  /// UNREADABLE: it cannot be read or holds no JSON object.
+  /// UNREADABLE: it cannot be read, holds no JSON object or is a link that leads nowhere.
   State state() const { return state_; }
   Map& root() { return root_; }
   const Map& root() const { return root_; }

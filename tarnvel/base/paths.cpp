@@ -186,6 +186,10 @@ std::optional<std::string> relative(std::string_view path, std::string_view base
   return names.empty() ? "." : joined(names);
 }
 
+std::string relative_path(const fs::path& path, const fs::path& base) {
+  return relative(path.string(), base.string()).value_or(path.generic_string());
+}
+
 bool is_inside(const fs::path& path, const fs::path& folder) {
   std::string inner = resolve(path).string(), outer = resolve(folder).string();
   if (HOST_STYLE == Style::WINDOWS) {

@@ -36,6 +36,8 @@ std::optional<std::string> below(const fs::path& path, const fs::path& base, Sty
 std::string shown_path(const fs::path& path, const fs::path& base, Style style = HOST_STYLE);
 /// From `base` to `path` with "/" and "..", "." for the same; nothing across drives. Both absolute.
 std::optional<std::string> relative(std::string_view path, std::string_view base, Style style = HOST_STYLE);
+/// `relative`, else the whole path with "/".
+std::string relative_path(const fs::path& path, const fs::path& base);
 /// Both resolved; a folder counts as inside itself.
 bool is_inside(const fs::path& path, const fs::path& folder);
 /// Order by component, without regard to letter case on Windows.

@@ -9,6 +9,7 @@
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/request.h"
+#include "tarnvel/playbooks.h"
 
 namespace tarnvel::cli {
 
@@ -16,8 +17,22 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-/// The commands of a shell script, each cut into its words. Ends at the first here-document, whose lines are
-/// no commands.
+/// The script without its here-documents, whose lines are no commands.
+std::string without_here_documents(std::string_view script) {
+  static const Pattern START(R"((?<!<)<<-?[ \t]*['"\\]?(\w+))");
+  std::string rest, end;
+  for (const std::string_view line : lines_lf(script)) {
+    if (end.empty()) {
+      rest.append(line).append("\n");
+      if (const auto start = START.search(line)) end = group_text(line, *start, 1);
+    } else if (trim(line) == end) {
+      end.clear();
+    }
+  }
+  return rest;
+}
+
+/// The commands of a shell script, each cut into its words.
 std::vector<Words> shell_commands(std::string_view script) {
   std::vector<Words> commands(1);
   std::string word;
@@ -44,8 +59,6 @@ std::vector<Words> shell_commands(std::string_view script) {
     } else if (std::string_view(";&|()`\n").find(c) != std::string_view::npos) {
       end_word();
       commands.emplace_back();
-    } else if (script.substr(i).starts_with("<<")) {
-      break;
     } else {
       word += c;
       in_word = true;
@@ -63,8 +76,15 @@ bool forces(std::string_view argument) {
          (option && argument.substr(0, argument.find('o')).find('f') != std::string_view::npos);
 }
 
+/// What may stand before a command's name: a variable set for it, another command's or the shell's word.
+bool is_prefix(const std::string& word) {
+  constexpr std::string_view WORDS[] = {"!",  "{",    "command", "do",   "else",  "env",  "exec",
+                                        "if", "sudo", "then",    "time", "until", "while"};
+  return word.find('=') != std::string::npos || std::ranges::find(WORDS, word) != std::end(WORDS);
+}
+
 bool is_force_push(const Words& words) {
-  auto word = std::ranges::find_if(words, [](const std::string& w) { return w.find('=') == w.npos; });
+  auto word = std::ranges::find_if_not(words, is_prefix);
   if (word == words.end() || fs::path(*word).filename() != "git") return false;
   for (++word; word != words.end() && word->starts_with('-'); ++word) {
     if ((*word == "-C" || *word == "-c") && word + 1 != words.end()) ++word;
@@ -92,12 +112,6 @@ std::optional<std::string> edited(std::string text, const std::string& tool, con
   return text;
 }
 
-/// The card's fields; null for a text that is no card.
-Value card_fields(std::string_view text) {
-  const auto front = front_matter(text);
-  return front ? yaml_load(front->yaml).get("card") : Value();
-}
-
 bool is_closed(const config::Config& cfg, const Value& card) {
   return cfg.status_entry(card.get("status"), trimmed_text(card.get("type"))).stage == "done";
 }
@@ -106,9 +120,9 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
   const auto hub = hubs::nearest_hub(file.parent_path());
   if (!hub || !is_inside(file, *hub / "cards") || !is_file(file)) return std::nullopt;
   const std::string old_text = read_text(file);
-  const Value old_card = card_fields(old_text);
   const auto new_text = edited(old_text, tool, input);
-  if (!old_card.is_map() || !new_text) return std::nullopt;
+  const auto old_front = front_matter(old_text);
+  if (!old_front || !new_text) return std::nullopt;
 
   const auto words = request::request_section(old_text);
   const bool unwritten = words && request::still_to_be_written(words->block);
@@ -116,9 +130,14 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
     return "The 📝 Request holds the manager's own words: leave it as it is, and put your restatement under "
            "🤖 Reading back.";
   }
+  const auto new_front = front_matter(*new_text);
+  if (!new_front) return std::nullopt;
   const auto cfg = config::load_config(*hub);
-  if (!is_closed(cfg, old_card) && is_closed(cfg, card_fields(*new_text))) {
-    return "Only people close cards: set this one to " + cfg.stage_statuses("totest").front().name + ".";
+  const Value old_card = yaml_load(old_front->yaml).get("card"),
+              card = yaml_load(new_front->yaml).get("card");
+  if (!is_closed(cfg, old_card) && is_closed(cfg, card)) {
+    return "Only people close cards: set this one to " +
+           playbooks::handover_status(cfg, trimmed_text(card.get("type"))) + ".";
   }
   return std::nullopt;
 }
@@ -129,7 +148,8 @@ std::optional<std::string> belt_refusal(const Value& tool_call) {
   const std::string& tool = tool_call.get("tool_name").text();
   const Value& input = tool_call.get("tool_input");
   if (tool == "Bash") {
-    if (!std::ranges::any_of(shell_commands(input.get("command").text()), is_force_push)) return std::nullopt;
+    const std::string script = without_here_documents(input.get("command").text());
+    if (!std::ranges::any_of(shell_commands(script), is_force_push)) return std::nullopt;
     return "Never push by force: it destroys what others have pushed. Pull, merge and push again.";
   }
   const std::string& file = input.get("file_path").text();

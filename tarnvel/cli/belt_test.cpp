@@ -18,6 +18,10 @@ TEST(Belt, refuses_to_push_by_force) {
       {"make; (GIT_DIR=x /usr/bin/git push -uf origin)", true},
       {"git push \\\n  origin '+main'", true},
       {"echo $(git push -f)", true},
+      {"if make; then git push -f; fi", true},
+      {"cat > notes <<'END'\nit's\nEND\ngit push -f", true},
+      {"git commit -m \"$(cat <<'END'\nSay \"no\n\nEND\n)\" && git push -f", true},
+      {"cat <<<x\ngit push -f", true},
       {"git push -u origin main", false},
       {"git push -o info origin", false},
       {"git fetch --force && git push", false},
@@ -72,6 +76,8 @@ TEST_F(BeltEdits, keep_the_words_of_the_manager) {
 
   hub.write(CARD, replace_all(text, "Make it blue.", "_To be written by the manager, in their own words._"));
   EXPECT_EQ(replacement("_To be written by the manager, in their own words._", "Make it red."), "");
+  hub.write(CARD, replace_all(text, "key: K-1", "key: [K-1"));
+  EXPECT_NE(replacement("it blue.", "it red."), "") << "a broken card keeps them too";
   hub.write("docs/k-1.md", text);
   EXPECT_EQ(refusal("Write", {{"content", "gone"}}, "docs/k-1.md"), "");
 }
@@ -85,6 +91,12 @@ TEST_F(BeltEdits, leave_closing_to_people) {
   EXPECT_EQ(replacement("- blue", "- red"), "");
 
   hub.write(CARD, text);
+  hub.write(
+      "tarnvel.yml",
+      "lifecycle:\n  statuses:\n    - {name: Open, stage: backlog}\n    - {name: Doing, stage: active}\n"
+      "    - {name: Again, stage: rework}\n    - {name: Over, stage: closed}\n");
+  EXPECT_EQ(replacement("status: To Test", "status: Over"),
+            "Only people close cards: set this one to Doing.");
   hub.write("tarnvel.yml", "- broken");
   EXPECT_THROW(replacement("status: To Test", "status: Done"), config::ConfigError);
 }

@@ -38,7 +38,7 @@ std::optional<fs::path> Call::hub_if_any() const {
 
 fs::path Call::hub() const {
   if (const auto hub = hub_if_any()) return *hub;
-  end_without_hub(playbooks::no_hub_message(fs::current_path()));
+  end_without_hub(playbooks::no_hub_message(resolve(".")));
 }
 
 }  // namespace tarnvel::cli

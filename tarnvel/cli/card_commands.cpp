@@ -91,7 +91,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
   if (const auto parent_key = call.value("--parent")) {
     const auto [parent, its_section] = nodes::find_card(cfg, upper(*parent_key));
     if (!parent) throw ValueError("unknown card " + *parent_key);
-    if (!section.empty() && playbooks::_section_folder(cfg, section) != its_section) {
+    if (!section.empty() && playbooks::section_folder(cfg, section) != its_section) {
       throw ValueError(parent->key + " lies in section " + its_section);
     }
     section = its_section;

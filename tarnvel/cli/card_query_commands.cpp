@@ -23,7 +23,7 @@ int list_shipped(const Call& call) {
   query.until = call.date("--until");
   query.lanes = shipped::lanes_of(call.value("--lane").value_or(""));
   for (const std::string& name : call.values("--section")) {
-    if (!name.empty()) query.sections.push_back(playbooks::_section_folder(cfg, name));
+    if (!name.empty()) query.sections.push_back(playbooks::section_folder(cfg, name));
   }
 
   const shipped::ShippedResult result = shipped::shipped(cfg, query);

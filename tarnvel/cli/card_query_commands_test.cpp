@@ -54,5 +54,15 @@ TEST(CardQueryCommands, ReportAndJsonOfShippedAgreeForEveryOption) {
   EXPECT_THROW(main({"--hub", hub.path().string(), "shipped", "--section", "nowhere"}), ExitRequest);
 }
 
+TEST(CardQueryCommands, ContextPrintsTheReadingSet) {
+  const testing::Folder hub;
+  hub.write("tarnvel.yml", "");
+  hub.write("cards/a/K-1.md", "---\ncard: {key: K-1, task: Pay, status: Done}\n---\n");
+  const Capture capture;
+  main({"--hub", hub.path().string(), "card", "context", "K-1"});
+  EXPECT_TRUE(capture.text().starts_with("== CARD CONTEXT K-1 — Pay [Done]\n\n== LEDGER\n"));
+  EXPECT_THROW(main({"--hub", hub.path().string(), "card", "context", "K-2"}), ExitRequest);
+}
+
 }  // namespace
 }  // namespace tarnvel::cli

@@ -13,6 +13,7 @@ namespace {
 
 using tarnvel::testing::Env;
 using tarnvel::testing::Folder;
+using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
@@ -101,7 +102,7 @@ TEST_F(Cli, VersionAndHelp) {
   EXPECT_EQ(run({"--version"}).text, "dovrask " + std::string(ENGINE_VERSION) + "\n");
   const Outcome help = run({"help"});
   EXPECT_EQ(help.code, 0);
-  EXPECT_THAT(help.text, HasSubstr("  hub retention  show or set how long the trash keeps hubs\n"));
+  EXPECT_THAT(help.text, ContainsRegex("  hub retention +show or set how long the trash keeps hubs\n"));
   EXPECT_EQ(run({"--help"}).text, help.text);
   EXPECT_EQ(run({}).text, help.text);
   EXPECT_THAT(run({"help", "hub"}).text, HasSubstr("dovrask hub trash [GUID|DIR]\n"));

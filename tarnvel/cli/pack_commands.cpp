@@ -17,7 +17,12 @@ int new_pack(const Call& call) {
 }
 
 int validate_pack(const Call& call) {
-  const packs::Pack pack = packs::validate_target(call.word(0));
+  const std::string& target = call.word(0);
+  // What is no file is taken for a reference, and a mistyped path would only be called a bad one.
+  if (fs::path(target).has_parent_path() && !tarnvel::exists(target)) {
+    std::cerr << "there is no file or folder " << target << "\n";
+  }
+  const packs::Pack pack = packs::validate_target(target);
   std::cout << "✔ " << pack.id << "@" << pack.version << " — " << pack.name << "\n";
   return 0;
 }

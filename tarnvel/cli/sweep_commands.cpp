@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <iostream>
 
 #include "tarnvel/base/process.h"
@@ -27,7 +28,7 @@ int sweep(const Call& call) {
     std::cout << "· kept " << hub.path << " — " << hub.reason << "\n";
   }
   if (report.swept.empty() && report.skipped.empty()) std::cout << "no hub in the trash is due\n";
-  return 0;
+  return std::ranges::any_of(report.skipped, &retention::SkippedHub::failed) ? 1 : 0;
 }
 
 constexpr Command COMMANDS[] = {

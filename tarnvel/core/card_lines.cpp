@@ -43,7 +43,7 @@ std::string flow_list(const std::vector<std::string>& items) { return "[" + join
 
 std::vector<std::string> pieces(const Value& value) {
   std::vector<std::string> items;
-  const std::string text = text_form(value);
+  const std::string text = source_text(value);
   for (const std::string_view piece : split(text, ",")) {
     if (const std::string_view item = trim(piece); !item.empty()) items.emplace_back(item);
   }

@@ -55,7 +55,7 @@ std::string _with_log(std::string text, std::string_view log, std::optional<Date
 
 /// Gives `change` the YAML of the card's front matter and writes the file with what it returns and one log
 /// entry; when it returns nothing the file is left alone. True when it wrote. Without front matter:
-/// `ValueError`, the file's name followed by `complaint`.
+/// `ValueError`, the file's name followed by `complaint`. A `ValueError` of `change` gets the name too.
 bool _edit_front_matter(const fs::path& card, std::string_view complaint,
                         const std::function<std::optional<std::string>(std::string_view fm)>& change,
                         std::string_view log, std::optional<Date> today);

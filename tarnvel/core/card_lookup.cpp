@@ -21,7 +21,7 @@ void find_by_file_name(const config::Config& cfg, const std::vector<std::string>
     if (!key.empty()) names.insert(lower(key) + ".md");
   }
   if (names.empty()) return;
-  for (const cards::SectionFiles& section : cards::_section_files(cfg, names)) {
+  for (const cards::SectionFiles& section : cards::section_files(cfg, names)) {
     for (const fs::path& file : section.files) {
       const std::optional<CardRecord> card = cards::parse_card(cfg, file);
       for (std::size_t i = 0; card && i < keys.size(); ++i) {

@@ -46,6 +46,16 @@ TEST_F(CardLookup, an_exact_key_wins_over_one_in_other_letter_case) {
   EXPECT_EQ(find("K-1"), "a/lower");
 }
 
+TEST_F(CardLookup, several_cards_come_in_the_order_asked_for) {
+  add("a/k-1.md", "key: K-1");
+  add("b/other.md", "key: K-2");
+  std::vector<std::string> sections;
+  for (const auto& [card, section] : find_cards(cfg(), {"k-2", "", "K-1", "K-3", "K-1"})) {
+    sections.push_back(card ? section + "/" + card->key : "none");
+  }
+  EXPECT_THAT(sections, ElementsAre("b/K-2", "none", "a/K-1", "none", "a/K-1"));
+}
+
 TEST_F(CardLookup, nothing_is_found_for_nothing) {
   EXPECT_EQ(find("K-1"), "none");
   add("a/1.md", "key: K-1, task: x");

@@ -130,6 +130,18 @@ Small �
 )" + card);
 }
 
+TEST_F(CardReading, only_documents_up_to_the_cap_stand_whole) {
+  write("tarnvel.yml", "");
+  write("cards/a/K-1.md", "---\ncard: {key: K-1, task: x}\n---\ndocs/fits.md specs/larger.md\n");
+  write("docs/fits.md", std::string(knowledge::KB_INDEX_CAP, 'x'));
+  write("specs/larger.md", std::string(knowledge::KB_INDEX_CAP + 1, 'x'));
+  const CardContext context = card_context(cfg(), "K-1");
+  EXPECT_TRUE(context.docs[0].whole);
+  EXPECT_FALSE(context.docs[1].whole);
+  EXPECT_EQ(context.items[2].kind, "doc-sections");
+  EXPECT_EQ(context.items[2].tokens, 0) << "search does not cover specs";
+}
+
 TEST_F(CardReading, a_plain_card_stands_alone) {
   write("cards/a/K-1.md", "---\ncard: {key: K-1, parent: \" \"}\n---\n");
   CardContext context = card_context(cfg(), "K-1");

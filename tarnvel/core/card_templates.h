@@ -17,13 +17,15 @@ using config::Config;
 
 // ---- Where cards lie
 
+/// Whether a section's folder or a card's file can have that name: readers of cards skip some.
+bool _is_usable_name(std::string_view name);
 /// The folder name of a story title; "misc" when nothing is left of it.
 std::string _slug(std::string_view title);
 /// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the
 /// hub does not have, or, where it declares none, that cannot be a section folder.
 std::string resolve_section(const Config& cfg, std::string_view section);
 /// The same, but a section folder that exists needs no declaration: cards made by hand may lie there.
-std::string _section_folder(const Config& cfg, std::string_view section);
+std::string section_folder(const Config& cfg, std::string_view section);
 /// The folder of a story's cards; need not exist. Fails as `resolve_section`.
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story);
 /// The section's title as people see it, made from its id when it has none.

@@ -87,7 +87,7 @@ struct SectionFiles {
 };
 /// All section folders in the order of their names; with `only`, just the files of those names: lower-cased
 /// here, in any letter case there. `OsError` when the cards folder cannot be listed.
-std::vector<SectionFiles> _section_files(const Config& cfg, const std::set<std::string>& only = {});
+std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::string>& only = {});
 
 /// Reads every card of the hub afresh, on all cores. `OsError` when the cards folder cannot be listed.
 Sections collect(const Config& cfg);

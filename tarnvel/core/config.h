@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "tarnvel/base/clock.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/status_rules.h"
@@ -163,8 +164,22 @@ std::vector<KnowledgeSource> resolve_knowledge(const Config& cfg);
 /// loaded again; when that fails, the old text returns and `ConfigError` is thrown. What `change` throws
 /// passes. True when it wrote.
 bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change);
-/// Held by every writer of the hub's `tarnvel.yml` in this process.
-std::recursive_mutex& config_lock(const fs::path& hub);
+/// For `std::lock_guard`: one holder among all threads and processes of this machine, who may take it again.
+class HubMutex {
+ public:
+  explicit HubMutex(const fs::path& hub);
+  /// `OsError` when another process keeps it.
+  void lock();
+  void unlock();
+
+ private:
+  std::string name_;
+  std::recursive_mutex threads_;
+  int depth_ = 0;
+  std::optional<FileLock> processes_;
+};
+/// Held by every writer of the hub's `tarnvel.yml`.
+HubMutex& config_lock(const fs::path& hub);
 
 /// The text as a double-quoted YAML scalar on one line.
 std::string yaml_item(std::string_view text);

@@ -20,15 +20,17 @@ constexpr std::size_t TEXT_PROBE = 8192;
 struct Entry {
   fs::directory_entry file;
   std::string name;
-  bool regular;  // follows links, as do the names beside it in a listing
+  bool regular;
   std::string sort_name;
 };
 
-/// Folders first, then by name without regard to letter case; empty when the folder cannot be read.
+/// Without links. Folders first, then by name without regard to letter case; empty when the folder cannot be
+/// read.
 std::vector<Entry> sorted_entries(const fs::path& folder) {
   std::vector<Entry> entries;
   try {
     for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
+      if (file.is_symlink()) continue;
       const std::string name = file.path().filename().string();
       entries.push_back({file, name, file.is_regular_file(), lower(name)});
     }
@@ -47,7 +49,6 @@ void walk(const fs::path& folder, DocsNode& node) {
     DocsNode child;
     child.path = (node.path.empty() ? "" : node.path + "/") + decode_lossy(entry.name);
     std::error_code error;
-    if (entry.file.is_symlink(error)) continue;
     if (entry.regular) {
       if (entry.name.starts_with('_')) continue;
       child.size = static_cast<std::int64_t>(entry.file.file_size(error));

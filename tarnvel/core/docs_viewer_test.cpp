@@ -35,6 +35,7 @@ TEST_F(Docs, the_tree_holds_folders_then_files) {
   folder.write("docs/_archive/bad\xff.md", "4444");
   fs::create_symlink("zeta.md", docs / "latest.md");
   fs::create_directory_symlink("..", docs / "up");
+  fs::create_symlink("loop.md", docs / "loop.md");
   EXPECT_EQ(json_line(docs_tree(docs).to_json()),
             R"({"tree": [)"
             R"({"path": "_archive", "dir": true, "size": 4, "files": 1, "children": [)"

@@ -41,7 +41,8 @@ std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
       const std::string name = entry.path().filename().string();
       if (name.starts_with('.') || std::ranges::find(SKIP, name) != std::end(SKIP)) continue;
-      if (entry.is_directory()) found.push_back(entry.path());
+      std::error_code unreadable;  // a link that leads nowhere must not hide its neighbours
+      if (entry.is_directory(unreadable)) found.push_back(entry.path());
     }
   } catch (const fs::filesystem_error&) {
     return {};
@@ -49,13 +50,12 @@ std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
   return found;
 }
 
-/// The first hub folder around `start` that is `wanted`: from `start` upwards, at each step the folder
-/// itself, its subfolders and theirs.
+/// The first hub folder near `start` that is `wanted`: from `start` upwards, at each step the subfolders and
+/// theirs.
 std::optional<fs::path> search_tree(const fs::path& start,
                                     const std::function<bool(const fs::path&)>& wanted) {
   int seen = 0;
   for (const fs::path& base : upwards(start)) {
-    if (is_hub(base) && wanted(base)) return base;
     std::vector<fs::path> to_list = searchable_subfolders(base);
     to_list.insert(to_list.begin(), base);
     for (const fs::path& folder : to_list) {

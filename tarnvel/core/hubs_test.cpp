@@ -77,6 +77,7 @@ TEST_F(Hubs, a_hub_nearby_is_found_and_remembered) {
   make_hub("work/.cache/shop", "hidden");
   make_hub("work/a/b/c", "too-deep");
   fs::create_directories(folder / "work/start/here");
+  fs::create_symlink("loop", folder / "work/teams/loop");
   EXPECT_EQ(resolve_project("shop", folder / "work/start/here"), hub);
   EXPECT_EQ(registry::list_hubs().begin()->second.get("path").text(), hub.string());
 

@@ -82,6 +82,10 @@ struct SectionBlueprint {
   bool operator==(const SectionBlueprint&) const = default;
 };
 
+/// Whether a new hub can have such a section: the name becomes a folder below `cards` and stands in
+/// `tarnvel.yml` without quotes.
+bool is_section_name(std::string_view name);
+
 /// A ready-made workflow that a hub can take over; its statuses may carry limits.
 struct WorkflowPreset {
   std::string id, name;

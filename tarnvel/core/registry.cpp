@@ -92,7 +92,7 @@ Value& listed(Map& hubs, std::string_view guid) {
 
 fs::path existing_folder(const fs::path& path) {
   fs::path folder = resolve(path);
-  if (!is_dir(folder)) throw OsError("no such folder: " + path.string());
+  if (path.empty() || !is_dir(folder)) throw OsError("no such folder: " + path.string());
   return folder;
 }
 

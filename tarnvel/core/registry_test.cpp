@@ -83,6 +83,7 @@ TEST_F(Registry, KeepsWhatItDoesNotKnow) {
   EXPECT_EQ(stored().get("colour"), "blue");
   EXPECT_EQ(entry_of("known-guid").get("pinned"), true);
   EXPECT_TRUE(stored().get("hubs").map().has("pathless-guid"));
+  EXPECT_THROW(restore_hub("pathless-guid"), OsError) << "it names no folder, not the working one";
 }
 
 TEST_F(Registry, ABrokenFileCountsAsEmptyAndIsKept) {

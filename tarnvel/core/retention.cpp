@@ -1,5 +1,6 @@
 #include "tarnvel/core/retention.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 
@@ -31,6 +32,15 @@ bool lies_below(const fs::path& folder, const fs::path& top) {
   return is_inside(folder, top) && !is_inside(top, folder);
 }
 
+/// Whether a tracked folder is a repository of its own, of which git keeps no more than the id of a commit.
+/// `listing` comes from `ls-files --stage -z`.
+bool holds_repository(const fs::path& hub, std::string_view listing) {
+  constexpr std::string_view REPOSITORY_MODE = "160000 ";
+  return std::ranges::any_of(split(listing, std::string_view("\0", 1)), [&](std::string_view entry) {
+    return entry.starts_with(REPOSITORY_MODE) && is_dir(hub / entry.substr(entry.find('\t') + 1) / ".git");
+  });
+}
+
 /// Whether git could give the hub folder back.
 Verdict git_recoverable(const fs::path& hub) {
   if (!is_dir(hub)) return {false, "path unreachable (cannot inspect — never destroyed)"};
@@ -46,8 +56,10 @@ Verdict git_recoverable(const fs::path& hub) {
   } catch (const OsError&) {
     return {false, "cannot resolve paths"};
   }
-  if (git_output(hub, {"ls-files", "--", "."}).value_or("").empty()) {
-    return {false, "no tracked files under the hub (untracked — real loss)"};
+  const std::string tracked = git_output(hub, {"ls-files", "--stage", "-z", "--", "."}).value_or("");
+  if (tracked.empty()) return {false, "no tracked files under the hub (untracked — real loss)"};
+  if (holds_repository(hub, tracked)) {
+    return {false, "a repository of its own lies in the hub (.git inside — removal destroys history)"};
   }
   // A user's git settings may hide untracked files and changed submodules.
   const std::optional<std::string> changes = git_output(
@@ -97,7 +109,8 @@ TrashSweepReport sweep_trash(const SweepOptions& options) {
       if (is_dir(path) && !options.remove(path)) {
         report.skipped.push_back(
             {guid, path,
-             "could not be removed completely — when nothing holds it any more, sweep again with --force"});
+             "could not be removed completely — when nothing holds it any more, sweep again with --force",
+             true});
         continue;
       }
       registry::unregister(guid);

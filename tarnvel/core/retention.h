@@ -20,6 +20,7 @@ struct SweptHub {
 struct SkippedHub {
   std::string guid, path;
   std::string reason;
+  bool failed = false;  // was to be destroyed, and perhaps is in part
 };
 
 struct TrashSweepReport {

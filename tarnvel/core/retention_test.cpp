@@ -93,6 +93,13 @@ TEST_F(Retention, keeps_what_git_cannot_give_back) {
   EXPECT_EQ(reason(), "uncommitted or untracked changes present (would be lost)");
   fs::remove(repo / "shop/new.md");
 
+  folder.write("repo/shop/code/main.c", "in no commit of the outer repository");
+  testing::make_repository(repo / "shop/code");
+  git(repo, {"-c", "advice.addEmbeddedRepo=false", "add", "shop/code"});
+  git(repo, {"commit", "-q", "-m", "by mistake"});
+  EXPECT_EQ(reason(), "a repository of its own lies in the hub (.git inside — removal destroys history)");
+  fs::remove_all(repo / "shop/code");
+
   git(repo, {"rm", "-q", "-r", "--cached", "shop"});
   EXPECT_EQ(reason(), "no tracked files under the hub (untracked — real loss)");
   git(repo / "shop", {"init", "-q"});
@@ -117,6 +124,7 @@ TEST_F(Retention, a_folder_that_resists_stays_listed) {
   const TrashSweepReport report = sweep_trash({.now = due, .remove = [](const fs::path&) { return false; }});
   EXPECT_TRUE(report.swept.empty());
   ASSERT_EQ(report.skipped.size(), 1u);
+  EXPECT_TRUE(report.skipped[0].failed);
   EXPECT_THAT(report.skipped[0].reason, ::testing::StartsWith("could not be removed"));
   EXPECT_EQ(registry::list_hubs("trashed").size(), 2u);
   EXPECT_EQ(audit(), "");

@@ -10,6 +10,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/packs.h"
 
 namespace tarnvel::scaffold {
 
@@ -248,10 +249,7 @@ bool delete_section(const fs::path& hub, std::string_view name) {
 }
 
 void check_section_name(std::string_view name) {
-  // Folders that begin with "_" are no sections: their cards would never be seen.
-  const bool usable = is_plain_folder(name) && !name.starts_with('_') &&
-                      plain_ok(name, Place::BLOCK, ReadAs::SPELLED) && !yaml_load(name).is_null();
-  if (!usable) throw ValueError(literal(name) + " cannot be the name of a section");
+  if (!packs::is_section_name(name)) throw ValueError(literal(name) + " cannot be the name of a section");
 }
 
 std::string _tracker_text(const Section& section) {

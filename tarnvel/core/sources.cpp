@@ -92,10 +92,9 @@ void update(Value& entry, std::string_view key, std::string_view text) {
   if (!text.empty()) entry[key] = text;
 }
 
-/// The path as it stands in the list: relative to the hub folder where that is possible.
+/// The path as it stands in the list.
 std::string listed_path(const fs::path& path, const fs::path& hub) {
-  const std::string whole = resolve(path).string();
-  return relative(whole, resolve(hub).string()).value_or(replace_all(whole, "\\", "/"));
+  return relative_path(resolve(path), resolve(hub));
 }
 
 SourceRecord put_source(Value& list, const std::string& rel, std::string_view kind, std::string_view note,
@@ -248,7 +247,7 @@ class Listing {
   /// `path` has its links followed.
   void add(const fs::path& path, const std::string& kind, const std::string& note, std::string rel = "") {
     if (!seen_.insert(path.string()).second) return;
-    if (rel.empty()) rel = relative(path.string(), cfg_.root.string()).value_or(shown_path(path, cfg_.root));
+    if (rel.empty()) rel = relative_path(path, cfg_.root);
     SourceFile file = {std::move(rel), kind, note, "", "", is_file(path)};
     for (const auto& [id, folder] : repos_) {
       if (file.in_repo.empty() && below(path, folder)) file.in_repo = id;

@@ -79,7 +79,7 @@ std::optional<std::string> with_type(std::string_view fm, const std::string& old
                                      const std::string& new_type) {
   const auto at = key_span(fm, {"card", "issueType"});
   if (!at || !_same_name(trimmed_text(mutate::_card_value(fm, "issueType")), old_type)) return std::nullopt;
-  // Where another block names a type first, people have to look.
+  // An earlier line of that name belongs to something else: such a card is left to people.
   if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), is_type_line)) return std::nullopt;
 
   const std::string_view line = fm.substr(at->line, fm.find('\n', at->line) - at->line);

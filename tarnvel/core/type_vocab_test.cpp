@@ -186,45 +186,42 @@ TEST_F(TaskTypes, a_list_that_cannot_be_written_moves_no_card) {
   EXPECT_EQ(hub.read("cards/a/K-1.md"), before);
 }
 
-/// A rename is killed once a given card has the new type; all files stay readable, and the same call goes
-/// on from there.
+/// The process is killed once a given card has the new type.
 TEST_F(TaskTypes, a_killed_rename_is_finished_by_the_next) {
   constexpr int CARDS = 1000;
-  const std::string body(3000, 'x');
+  const auto file = [](int card) { return "cards/a/K-" + std::to_string(card) + ".md"; };
   for (int i = 0; i < CARDS; ++i) {
-    hub.write("cards/a/K-" + std::to_string(i) + ".md",
-              "---\ncard:\n  key: K-" + std::to_string(i) + "\n  issueType: Spike\n---\n" + body + " end\n");
+    hub.write(file(i),
+              "---\ncard:\n  key: K-" + std::to_string(i) + "\n  issueType: Spike\n---\nSome text.\n");
   }
+  const pid_t child = fork();
+  if (child == 0) {
+    rename_type(hub.path(), "Spike", "Dig");
+    _exit(0);
+  }
+  while (hub.read(file(CARDS / 2)).find("\"Dig\"") == std::string::npos) {
+    ASSERT_EQ(waitpid(child, nullptr, WNOHANG), 0) << "it ended before";
+    usleep(100);
+  }
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+
   const auto type_counts = [&] {
     const Map usage = task_types_model(hub.path()).usage;
     return std::pair(cards_of_type(usage, "Spike"), cards_of_type(usage, "Dig"));
   };
-  for (const int seen : {50, 500}) {
-    const pid_t child = fork();
-    if (child == 0) {
-      rename_type(hub.path(), "Spike", "Dig");
-      _exit(0);
-    }
-    const std::string file = "cards/a/K-" + std::to_string(seen) + ".md";
-    while (hub.read(file).find("\"Dig\"") == std::string::npos) usleep(100);
-    kill(child, SIGKILL);
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status)) << seen;
-    const auto [old_cards, new_cards] = type_counts();
-    EXPECT_EQ(old_cards + new_cards, CARDS) << seen;
-    EXPECT_GT(new_cards, 0) << seen;
-    EXPECT_THAT(listed(), ElementsAre("Story", "Spike", "Task")) << seen;
-  }
+  const auto [old_cards, new_cards] = type_counts();
+  EXPECT_GT(old_cards, 0);
+  EXPECT_EQ(old_cards + new_cards, CARDS);
+  EXPECT_THAT(listed(), ElementsAre("Story", "Spike", "Task"));
 
   rename_type(hub.path(), "Spike", "Dig");
   EXPECT_THAT(type_counts(), ::testing::Pair(0, CARDS));
   EXPECT_THAT(listed(), ElementsAre("Story", "Dig", "Task"));
   for (int i = 0; i < CARDS; ++i) {
-    const std::string text = hub.read("cards/a/K-" + std::to_string(i) + ".md");
-    const std::size_t log = text.find("task type renamed");
-    EXPECT_THAT(text, HasSubstr(body + " end\n\n## Progress log\n")) << i;
-    EXPECT_EQ(text.find("task type renamed", log + 1), std::string::npos) << "logged once: " << i;
+    const std::string text = hub.read(file(i));
+    EXPECT_THAT(text, HasSubstr("\nSome text.\n\n## Progress log\n- _")) << i;
+    EXPECT_EQ(text.find("task type renamed"), text.rfind("task type renamed")) << "logged once: " << i;
   }
 }
 

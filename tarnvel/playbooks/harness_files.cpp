@@ -36,6 +36,13 @@ std::string settings_word(PeopleJson::State state, const Map& root, std::string_
   return missing_rules(root, pid).empty() ? "ok" : "behind";
 }
 
+std::string mcp_json_word(const PeopleJson& file, std::string_view pid) {
+  if (file.state() == PeopleJson::State::MISSING) return "missing";
+  const Value& servers = file.root().get("mcpServers");
+  if (file.state() == PeopleJson::State::UNREADABLE || !null_or_map(servers)) return "unreadable";
+  return servers.get(MCP_SERVER) == mcp_stdio::mcp_server_entry(pid) ? "ok" : "behind";
+}
+
 }  // namespace
 
 fs::path settings_path(const fs::path& hub) { return skills_root(hub).parent_path() / "settings.json"; }
@@ -111,19 +118,15 @@ std::optional<fs::path> merge_settings(const Config& cfg) {
 fs::path mcp_json_path(const fs::path& hub) { return _base_folder(hub) / ".mcp.json"; }
 
 std::string mcp_json_state(const fs::path& hub, std::string_view pid) {
-  const PeopleJson file(mcp_json_path(hub));
-  if (file.state() == PeopleJson::State::MISSING) return "missing";
-  const Value& servers = file.root().get("mcpServers");
-  if (file.state() == PeopleJson::State::UNREADABLE || !null_or_map(servers)) return "unreadable";
-  return servers.get(MCP_SERVER) == mcp_stdio::mcp_server_entry(pid) ? "ok" : "behind";
+  return mcp_json_word(PeopleJson(mcp_json_path(hub)), pid);
 }
 
 std::optional<fs::path> merge_mcp_json(const Config& cfg) {
   const fs::path path = mcp_json_path(cfg.root);
-  const std::string state = mcp_json_state(cfg.root, cfg.project_id);
+  PeopleJson file(path);
+  const std::string state = mcp_json_word(file, cfg.project_id);
   if (state == "unreadable") return std::nullopt;
   if (state == "ok") return path;
-  PeopleJson file(path);
   file.root()["mcpServers"][MCP_SERVER] = mcp_stdio::mcp_server_entry(cfg.project_id);
   file.save();
   return path;

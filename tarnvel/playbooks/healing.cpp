@@ -42,7 +42,7 @@ bool is_own(std::string_view text, std::string_view pid) {
 std::string version_neutral(std::string text) {
   static const Pattern ENGINE_TOKEN_RE(R"( engine=[0-9]+\.[0-9]+\.[0-9]+[^ \t\r\n]*)");
   static const Pattern HEAL_VERSION_RE(R"((predates[ \t\r\n]+)[0-9]+\.[0-9]+\.[0-9]+:)");
-  text = ENGINE_TOKEN_RE.replace(fold_crlf(std::move(text)), [](const Pattern::Match&) { return ""; });
+  text = ENGINE_TOKEN_RE.replace(fold_newlines(std::move(text)), [](const Pattern::Match&) { return ""; });
   return HEAL_VERSION_RE.replace(
       text, [&](const Pattern::Match& match) { return std::string(group_text(text, match, 1)) + "<v>:"; });
 }

@@ -157,6 +157,12 @@ EndGlobal
   EXPECT_THAT(render_folder_project(base / "R&D"), HasSubstr("/R&amp;D\\</FolderRoot>"));
 }
 
+TEST(RenderSln, QuotesOnlyWhatTheFormatQuotes) {
+  const Folder hub;
+  EXPECT_THAT(render_sln(hub.path(), {{"The \"Big\" Shop", hub.path().string()}}).text,
+              HasSubstr("\") = \"The 'Big' Shop\", \".tarnvel-vs\\The-Big-Shop.csproj\", \"{"));
+}
+
 TEST_F(IdeFiles, wrappers_that_are_no_longer_needed_go) {
   write_sln_file(cfg);
   base.write("hub/.tarnvel-vs/notes.txt", "mine");

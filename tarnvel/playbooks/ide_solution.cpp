@@ -101,8 +101,9 @@ class Renderer {
  private:
   void add_project(std::string_view type, const std::string& name, const std::string& path,
                    const std::string& guid) {
-    projects_ += "Project(\"" + std::string(type) + "\") = \"" + name + "\", \"" + path + "\", \"" + guid +
-                 "\"\nEndProject\n";
+    // The format has no way to write a double quote.
+    projects_ += "Project(\"" + std::string(type) + "\") = \"" + replace_all(name, "\"", "'") + "\", \"" +
+                 replace_all(path, "\"", "'") + "\", \"" + guid + "\"\nEndProject\n";
   }
 
   void add_configurations(const std::string& guid, const std::vector<std::string>& keys) {

@@ -187,8 +187,11 @@ TEST_F(Install, never_writes_where_a_link_leads) {
   const testing::Folder home;
   fs::create_directories(hub / ".agents/skills/progress-acme");
   fs::create_symlink(home / "profile", hub / ".agents/skills/progress-acme/SKILL.md");
-  fs::create_symlink(home / "profile", hub / "AGENTS.md");
-  EXPECT_THAT(install_skills(cfg), SizeIs(21));
+  fs::create_directories(hub / ".claude");
+  for (const char* file : {"AGENTS.md", ".mcp.json", ".claude/settings.json"}) {
+    fs::create_symlink(home / "profile", hub / file);
+  }
+  EXPECT_THAT(install_skills(cfg), SizeIs(19));
   EXPECT_TRUE(fs::is_empty(home.path()));
 }
 

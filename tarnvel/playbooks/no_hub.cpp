@@ -4,6 +4,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/machine.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/playbooks/texts.h"
 
@@ -23,5 +24,19 @@ std::string no_hub_message(const fs::path& start) {
                        {"projects", rows.empty() ? "none yet" : join(rows, "\n  ")},
                        {"trial", TRIAL_URL}});
 }
+
+bool runner_paired() {
+  try {
+    return !runner::read_pairings().empty();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+const std::string NO_RUNNER_LINE =
+    "No paired Dovrask Runner on this machine — the board's implement click runs through it: start the trial "
+    "at " +
+    std::string(TRIAL_URL) +
+    " (the runner download is the first step), or `dovrask runner connect` if you already have an account.";
 
 }  // namespace tarnvel::playbooks

@@ -114,5 +114,17 @@ TEST(NoHub, shows_the_projects_of_this_machine) {
                                               shop.path().string() + "\n" + tail);
 }
 
+TEST(Runner, is_paired_with_an_account_or_not) {
+  const testing::Folder folder;
+  const testing::Env own_folder("TARNVEL_REGISTRY_DIR", folder.path().string());
+  EXPECT_FALSE(runner_paired());
+  for (const auto& [content, paired] :
+       {std::pair("[]", false), {"{broken", false}, {"[{\"key\": \"a\"}]", true}}) {
+    folder.write("pairings.json", content);
+    EXPECT_EQ(runner_paired(), paired) << content;
+  }
+  EXPECT_THAT(NO_RUNNER_LINE, HasSubstr(std::string(" start the trial at ") + TRIAL_URL + " (the runner "));
+}
+
 }  // namespace
 }  // namespace tarnvel::playbooks

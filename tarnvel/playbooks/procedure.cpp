@@ -1,9 +1,12 @@
 // The procedures, and who serves them.
 
+#include <algorithm>
+
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/content.h"
+#include "tarnvel/core/packs.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/playbooks/skills.h"
 
@@ -13,11 +16,26 @@ namespace {
 
 thread_local std::optional<bool> hosted_override;
 
+/// The evidence that types of cards need, since the cards themselves do not name it; "none" without any.
+std::string evidence_line(const Config& cfg) {
+  std::vector<std::string> parts;
+  if (cfg.pack) {
+    for (const packs::PackCardType& type : cfg.pack->card_types) {
+      std::vector<std::string> ids;
+      for (const packs::PackField& field : type.evidence) ids.push_back("`" + field.id + "`");
+      if (!ids.empty()) parts.push_back(join(ids, ", ") + " on a card of type `" + type.id + "`");
+    }
+  }
+  return parts.empty() ? "none" : join(parts, "; ");
+}
+
 std::string procedure(const Config& cfg, const std::string& role, int port) {
   return content::service().procedure(role, {{"pid", cfg.project_id},
                                              {"name", cfg.project_name},
                                              {"port", std::to_string(port)},
-                                             {"sections", _sections_line(cfg)}});
+                                             {"sections", _sections_line(cfg)},
+                                             {"evidence", evidence_line(cfg)},
+                                             {"review", handover_status(cfg)}});
 }
 
 }  // namespace
@@ -41,6 +59,15 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
   }
   if (!text.empty()) text.pop_back();
   return text;
+}
+
+std::string handover_status(const Config& cfg, std::string_view type) {
+  const auto& table = cfg.status_table_for(type);
+  for (const std::string_view stage : {"totest", "inprog"}) {
+    const auto entry = std::ranges::find(table, stage, &config::StatusEntry::stage);
+    if (entry != table.end()) return entry->name;
+  }
+  return table.front().name;
 }
 
 std::optional<Builders> builders() {

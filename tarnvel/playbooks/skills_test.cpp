@@ -132,6 +132,19 @@ TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
   }
 }
 
+TEST_F(Skills, shipped_procedures_fit_the_hub) {
+  hub.write("tarnvel.yml", "project: {id: acme}\npack: checklist@1\n");
+  const Config books = config::load_config(hub.path());
+  for (const std::string& role : role_ids()) {
+    const std::string procedure = render_playbook(books, role + "-acme");
+    EXPECT_THAT(procedure, StartsWith("# " + role + "\n"));
+    EXPECT_THAT(procedure, Not(HasSubstr("{"))) << "a place that nobody fills";
+  }
+  const std::string procedure = render_playbook(books, "implement-ai-card-acme");
+  EXPECT_THAT(procedure, HasSubstr("(`proof` on a card of type `step`)"));
+  EXPECT_THAT(procedure, HasSubstr("`status: To Review`"));
+}
+
 TEST_F(Skills, are_served_bare_without_the_companion_package) {
   install_procedures(false);
   cfg.hub_guidance = {{"progress", "Be brief."}};

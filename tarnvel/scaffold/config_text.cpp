@@ -18,11 +18,6 @@ std::string optional_item(std::string_view key, const std::string& value) {
   return value.empty() ? "" : ", " + std::string(key) + ": " + config_scalar(value);
 }
 
-/// The id is looked up as YAML reads it: `no` and `007` need quotes to stay what they are.
-std::string id_scalar(const std::string& id) {
-  return plain_ok(id, Place::BLOCK, ReadAs::SAME) ? config_scalar(id) : config_quoted(id);
-}
-
 /// As seen from the hub, so that it is right on every clone. Only another drive has no such path.
 std::string hub_path(const std::optional<fs::path>& hub, const std::string& path) {
   if (!hub) return path;
@@ -143,7 +138,8 @@ constexpr std::string_view OWN_LIFECYCLE = R"(lifecycle:
 std::string render_config_yaml(const WizardAnswers& a, const std::optional<fs::path>& hub) {
   return fill(CONFIG_TEMPLATE,
               {{"today", date_text(today())},
-               {"id", id_scalar(a.id)},
+               // It is looked up as YAML reads it: `no` and `007` need quotes to stay what they are.
+               {"id", yaml_scalar(a.id, Place::BLOCK, ReadAs::SAME)},
                {"name", config_scalar(a.name)},
                {"profile", a.profile},
                {"code", optional_line("  code: ", upper(trim(a.code)))},

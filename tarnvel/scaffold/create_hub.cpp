@@ -79,6 +79,7 @@ std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
 std::string gitignore_text(const fs::path& hub) {
   const fs::path file = hub / ".gitignore";
   const std::string old = is_file(file) ? read_bytes(file) : "";
+  if (old.find(GITIGNORE_TEMPLATE) != std::string::npos) return old;
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 

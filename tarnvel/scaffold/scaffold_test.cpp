@@ -255,7 +255,12 @@ TEST(CreateHub, KeepsFilesThatWereInTheWay) {
   EXPECT_EQ(base.read("SHOPProject/replaced-2/docs/README.md"), "mine");
   EXPECT_THAT(base.read("SHOPProject/docs/README.md"), StartsWith("# Acme Shop — project bible\n"));
   EXPECT_EQ(base.read("SHOPProject/docs/other.md"), "too");
-  EXPECT_THAT(base.read("SHOPProject/.gitignore"), ::testing::EndsWith("\n*.code-workspace\n\n.env\n"));
+  const std::string ignored = base.read("SHOPProject/.gitignore");
+  EXPECT_THAT(ignored, ::testing::EndsWith("\n*.code-workspace\n\n.env\n"));
+
+  fs::remove(base / "SHOPProject/tarnvel.yml");
+  EXPECT_EQ(create_hub(base.path(), answers()).replaced, "");
+  EXPECT_EQ(base.read("SHOPProject/.gitignore"), ignored);
 }
 
 TEST(CreateHub, TellsWhatCouldNotBeSetUp) {

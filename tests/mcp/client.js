@@ -14,39 +14,32 @@ sections:
   - { name: backend, title: Backend }
 `,
   "cards/backend/_progress.md": "# Backend\n\n## Immediate next step\n\nStart SHOP-2.\n",
-  "cards/backend/SHOP-1/SHOP-1.md": `---
-key: SHOP-1
-issueType: Story
-status: To Do
-task: Pay by card
+  "cards/backend/pay-by-card/shop-2.md": `---
+card:
+  key: SHOP-2
+  story: Pay by card
+  task: Call the bank
+  issueType: Task
+  status: To Do
+  estimateHours: 4
 ---
 
-## 📝 Request
+# [SHOP-2] Call the bank
 
-Customers pay by card.
-`,
-  "cards/backend/SHOP-1/SHOP-2.md": `---
-key: SHOP-2
-parent: SHOP-1
-issueType: Task
-status: To Do
-task: Call the bank
-estimateHours: 4
----
-
-Call the bank's payment address.
+Use the bank's payment address.
 `,
   "docs/payments.md": "# Payments\n\n## Refunds\n\nRefunds go back to the card within a day.\n",
 };
 
-// The arguments of each tool, the command behind it, and a text that the answer must hold.
+// The arguments of each tool, the command behind it unless that would print something else the second time,
+// and a text that the answer must hold.
 const CALLS = [
   ["resume", { section: "backend" }, ["resume", "backend"], "SHOP-2"],
   ["summary", {}, ["summary"], "Backend"],
   ["card_context", { key: "SHOP-2" }, ["card", "context", "SHOP-2"], "SHOP-2"],
   ["card_start", { key: "SHOP-2" }, null, "SHOP-2"],
-  ["card_classify", { key: "SHOP-2", kind: "feature", user_facing: "yes" }, null, "SHOP-2 · feature · yes"],
-  ["build", {}, ["build"], "page(s) written"],
+  ["card_classify", { key: "SHOP-2", kind: "feature", user_facing: "yes" }, null, "SHOP-2 · feature · user-facing"],
+  ["build", {}, null, "page(s) written"],
   ["knowledge_find", { query: "refunds" }, ["knowledge", "--find", "refunds"], "docs/payments.md"],
   ["knowledge_budget", {}, ["knowledge", "--budget"], "docs/payments.md"],
   ["playbook", { role: "progress" }, ["playbook", "progress"], "progress"],

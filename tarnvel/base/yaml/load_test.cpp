@@ -71,6 +71,8 @@ TEST(YamlLoad, documents) {
 
 TEST(YamlLoad, problems_name_their_place) {
   EXPECT_EQ(shown("a: 1\nb: c: d\n"), "mapping values are not allowed in this context (line 2, column 5)");
+  EXPECT_EQ(shown("a: 1\nb: 'c\nd: 2\n"),
+            "found unexpected end of stream while scanning a quoted scalar from line 2 (line 4, column 1)");
   EXPECT_EQ(shown("a: 1\né: \x07\n"), "control characters are not allowed (line 2, column 4)");
   EXPECT_EQ(shown("a: \xFF\n"), "invalid leading UTF-8 octet (line 1, column 4)");
   EXPECT_EQ(shown("? [a]\n: b\n"), "found a key that is no scalar (line 1, column 3)");

@@ -65,7 +65,7 @@ TEST_F(CardTemplates, sections_go_by_id_and_alias) {
   for (const char* bad : {"../../x", "a\\b", ".git", "_files", " ", "a\nb"}) {
     EXPECT_EQ(refusal(open, "K-1", bad), literal(bad) + " is not a usable section name");
   }
-  for (const char* bad : {"", " ", "../x", "a/b", "a\\b", "..", "a\nb"}) {
+  for (const char* bad : {"", " ", "../x", "a/b", "a\\b", "..", "_x", "a\nb"}) {
     EXPECT_EQ(refusal(open, bad, "x"), literal(bad) + " is not a usable card key");
   }
 }

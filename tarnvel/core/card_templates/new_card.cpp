@@ -41,9 +41,7 @@ std::string or_else(std::string_view text, std::string_view fallback) {
 /// The key as it is stored; it also names the card's file.
 std::string card_key(std::string_view given) {
   const std::string key = upper(trim(given));
-  if (key.empty() || key.starts_with('.') || key.find_first_of("/\\\r\n") != std::string::npos) {
-    throw ValueError(literal(std::string(given)) + " is not a usable card key");
-  }
+  if (!_is_usable_name(key)) throw ValueError(literal(given) + " is not a usable card key");
   return key;
 }
 
@@ -147,7 +145,7 @@ const packs::PackCardType* _card_type(const Config& cfg, std::string_view id) {
 fs::path card_new(const Config& cfg, std::string_view key, std::string_view section, std::string_view story,
                   const CardOptions& options) {
   const auto& chosen = options.card_dir_override;
-  const std::string section_id = chosen ? _section_folder(cfg, section) : resolve_section(cfg, section);
+  const std::string section_id = chosen ? section_folder(cfg, section) : resolve_section(cfg, section);
   const std::string stored_key = card_key(key);
   const fs::path folder = chosen ? *chosen : cfg.cards / section_id / _slug(story);
   const fs::path file = folder / (lower(stored_key) + ".md");

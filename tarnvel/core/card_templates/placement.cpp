@@ -5,15 +5,9 @@
 
 namespace tarnvel::playbooks {
 
-namespace {
-
-/// Folders that begin with "_" are no sections: their cards would never be seen.
-bool can_be_section(std::string_view name) {
-  return !name.empty() && !name.starts_with('.') && !name.starts_with('_') &&
-         name.find_first_of("/\\\r\n") == std::string_view::npos;
+bool _is_usable_name(std::string_view name) {
+  return !name.starts_with('.') && !name.starts_with('_') && safe_name(name) == name;
 }
-
-}  // namespace
 
 std::string _slug(std::string_view title) { return slug(title, "misc"); }
 
@@ -25,12 +19,12 @@ std::string resolve_section(const Config& cfg, std::string_view section) {
     throw ValueError("unknown section '" + std::string(section) +
                      "' — defined: " + join(cfg.section_order, ", "));
   }
-  if (!can_be_section(id)) throw ValueError(literal(std::string(section)) + " is not a usable section name");
+  if (!_is_usable_name(id)) throw ValueError(literal(std::string(section)) + " is not a usable section name");
   return id;
 }
 
-std::string _section_folder(const Config& cfg, std::string_view section) {
-  const bool there = can_be_section(section) && is_dir(cfg.cards / section);
+std::string section_folder(const Config& cfg, std::string_view section) {
+  const bool there = _is_usable_name(section) && is_dir(cfg.cards / section);
   return there ? std::string(section) : resolve_section(cfg, section);
 }
 

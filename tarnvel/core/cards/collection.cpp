@@ -45,7 +45,7 @@ void find_candidates(const fs::path& folder, const std::set<std::string>& only,
   }
 }
 
-SectionFiles section_files(const fs::path& folder, const std::set<std::string>& only) {
+SectionFiles files_of_section(const fs::path& folder, const std::set<std::string>& only) {
   std::vector<Candidate> found;
   find_candidates(folder, only, found);
   std::sort(found.begin(), found.end(), [](const Candidate& a, const Candidate& b) {
@@ -73,7 +73,7 @@ Value to_json(const SkippedCard& skipped) {
   return Map{{"path", skipped.path}, {"section", skipped.section}, {"reason", skipped.reason}};
 }
 
-std::vector<SectionFiles> _section_files(const Config& cfg, const std::set<std::string>& only) {
+std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::string>& only) {
   std::vector<fs::path> folders;
   std::error_code error;
   for (fs::directory_iterator entry(cfg.cards, error), end; !error && entry != end; entry.increment(error)) {
@@ -85,7 +85,7 @@ std::vector<SectionFiles> _section_files(const Config& cfg, const std::set<std::
   std::sort(folders.begin(), folders.end(), [](const auto& a, const auto& b) { return path_less(a, b); });
 
   std::vector<SectionFiles> sections(folders.size());
-  parallel_for(folders.size(), [&](std::size_t i) { sections[i] = section_files(folders[i], only); });
+  parallel_for(folders.size(), [&](std::size_t i) { sections[i] = files_of_section(folders[i], only); });
   return sections;
 }
 
@@ -96,7 +96,7 @@ std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config&
     CardRecord& card;
     std::string skip_reason;
   };
-  const std::vector<SectionFiles> folders = _section_files(cfg);
+  const std::vector<SectionFiles> folders = section_files(cfg);
   Sections sections;
   std::vector<Place> places;
   for (const SectionFiles& folder : folders) {

@@ -84,6 +84,7 @@ TEST_F(Collection, tells_why_files_with_front_matter_gave_no_record) {
   EXPECT_EQ(lines[2], "cards/a/3.md: no card: block — top-level keys: (none) (indent them under card:)");
   EXPECT_EQ(lines[3], "cards/a/sub/4.md: card: block without key");
   EXPECT_TRUE(lines[4].starts_with("cards/a/5.md: frontmatter is not YAML: ")) << lines[4];
+  EXPECT_TRUE(lines[4].ends_with("(line 3, column 1)")) << lines[4];
   EXPECT_EQ(lines[5], "cards/a/6.md: frontmatter is not YAML: not valid UTF-8");
 }
 

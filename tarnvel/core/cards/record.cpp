@@ -138,10 +138,10 @@ CardRecord make_record(const Config& cfg, const StatusNames& names, const Value&
   return card;
 }
 
-std::string first_line(const std::exception& error) {
-  const std::string_view message = trim(error.what());
-  if (message.empty()) return error_text(error);
-  return std::string(lines_unicode(message).front());
+/// The front matter below as many empty lines as stand above it, so that errors name the lines of the file.
+std::string yaml_of(std::string_view text, const FrontMatter& front) {
+  const std::string_view above = text.substr(0, front.yaml_start);
+  return std::string(std::count(above.begin(), above.end(), '\n'), '\n').append(front.yaml);
 }
 
 std::string not_yaml(std::string_view error) { return fill(SKIP_NOT_YAML, {{"error", std::string(error)}}); }
@@ -164,9 +164,9 @@ CardFile read(const Config& cfg, const StatusNames& names, const fs::path& path)
 
   Value fields;
   try {
-    fields = yaml_load(front->yaml);
-  } catch (const ParseError& e) {
-    return {{}, not_yaml(first_line(e))};
+    fields = yaml_load(yaml_of(text, *front));
+  } catch (const ParseError& error) {
+    return {{}, not_yaml(lines_unicode(error.message()).front())};
   }
   const Value& block = fields.get("card");
   if (!block.is_map()) {

@@ -1,8 +1,11 @@
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config/reading.h"
+#include "tarnvel/core/registry.h"
 
 namespace tarnvel::config {
 
@@ -91,18 +94,45 @@ bool edit_config(const fs::path& hub, const std::function<std::string(const std:
   try {
     write_text(file, text);
     load_config(hub);
-  } catch (const Error& error) {
+  } catch (const std::exception& error) {
     if (read_bytes(file) != old) write_text(file, old);
-    throw ConfigError("save failed — previous configuration restored (" + error.message() + ")");
+    throw ConfigError(std::string("save failed — previous configuration restored (") + error.what() + ")");
   }
   return true;
 }
 
-std::recursive_mutex& config_lock(const fs::path& hub) {
+HubMutex::HubMutex(const fs::path& hub) : name_(sha256_hex(path_text(hub)).substr(0, 32) + ".config") {}
+
+void HubMutex::lock() {
+  constexpr double LONGEST_WAIT = 10;  // seconds
+  std::unique_lock thread(threads_);
+  if (depth_ == 0) {
+    try {
+      const fs::path folder = registry::registry_folder() / "locks";
+      make_folders(folder);
+      processes_.emplace(folder / name_, LONGEST_WAIT);
+    } catch (const OsError& error) {
+      if (error.code() == static_cast<int>(std::errc::operation_would_block)) {
+        throw OsError("another process is changing this hub's configuration — try again", error.code());
+      }
+      swallowed("The configuration is not locked against other processes", error);
+    }
+  }
+  ++depth_;
+  thread.release();
+}
+
+void HubMutex::unlock() {
+  if (--depth_ == 0) processes_.reset();
+  threads_.unlock();
+}
+
+HubMutex& config_lock(const fs::path& hub) {
   static std::mutex guard;
-  static std::map<fs::path, std::recursive_mutex> locks;
+  static std::map<fs::path, HubMutex> locks;
+  const fs::path folder = resolve(hub);
   const std::lock_guard lock(guard);
-  return locks[resolve(hub)];
+  return locks.try_emplace(folder, folder).first->second;
 }
 
 std::string yaml_item(std::string_view text) { return yaml_quote(text); }

@@ -154,6 +154,26 @@ TEST(EditConfig, LosesNoChangeOfManyThreads) {
   EXPECT_EQ(load_config(hub.path()).labels.size(), 8u);
 }
 
+TEST(EditConfig, LosesNoChangeOfManyProcesses) {
+  const Folder hub;
+  hub.write("tarnvel.yml", "labels: []\n");
+  const auto add = [&](int i) {
+    edit_config(hub.path(),
+                [i](const std::string& text) { return add_item(text, "labels", std::to_string(i)); });
+  };
+  std::vector<pid_t> children;
+  for (int process = 0; process < 4; ++process) {
+    const pid_t child = fork();
+    if (child == 0) {
+      for (int i = 0; i < 10; ++i) add(10 * process + i);
+      _exit(0);
+    }
+    children.push_back(child);
+  }
+  for (const pid_t child : children) waitpid(child, nullptr, 0);
+  EXPECT_EQ(load_config(hub.path()).labels.size(), 40u);
+}
+
 /// Kills a process that saves without end, again and again: the file is whole each time.
 TEST(EditConfig, AKilledProcessLeavesAWholeFile) {
   const Folder hub;

@@ -84,7 +84,8 @@ std::string source_lines(const config::Config& cfg) {
 std::string summary_text(const config::Config& cfg) {
   std::string repositories, section_lines;
   for (const config::CodeRepo& repo : cfg.code_repos) {
-    repositories += "- " + repo.id + ": `" + shown_path(repo.path, cfg.root) + "`\n";
+    const std::string path = repo.path.empty() ? "" : ": `" + relative_path(repo.path, cfg.root) + "`";
+    repositories += "- " + repo.id + path + "\n";
   }
   for (const config::Section& section : cfg.sections) {
     section_lines += fact(section.name, section.title.empty() ? section.name : section.title);
@@ -119,9 +120,8 @@ std::vector<HouseRule> house_rules(const config::Config& cfg) {
       const fs::path file = fs::path(repo.path) / name;
       if (!is_file(file) || read_or_empty(file).find(GENERATED) != std::string::npos) continue;
       const std::string id = repo.id + "/" + std::string(name);
-      const std::string path =
-          relative(normalized(file).string(), cfg.root.string()).value_or(shown_path(file, cfg.root));
-      rules.push_back({repo.id, id, path, std::ranges::find(excluded, Value(id)) == excluded.end()});
+      const bool used = std::ranges::find(excluded, Value(id)) == excluded.end();
+      rules.push_back({repo.id, id, relative_path(file, cfg.root), used});
     }
   }
   return rules;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
@@ -60,9 +61,19 @@ void add_pages(const fs::path& hub, Files& files) {
   }
 }
 
+/// The rest of the knowledge base is of use without them.
+std::vector<sources::SourceFile> readable_sources(const config::Config& cfg) {
+  try {
+    return sources::list_sources(cfg);
+  } catch (const OsError& e) {
+    swallowed("the manager's sources were left out", e);
+    return {};
+  }
+}
+
 void add_sources(const config::Config& cfg, Files& files) {
   if (is_file(cfg.root / REQUIREMENTS_INBOX)) files.add("source", std::string(REQUIREMENTS_INBOX));
-  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
+  for (const sources::SourceFile& source : readable_sources(cfg)) {
     const std::string kind = sources::_kind_of(source.rel);
     if (!source.exists || (kind != "markdown" && kind != "text")) continue;
     std::error_code error;

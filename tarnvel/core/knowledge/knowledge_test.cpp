@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/sources.h"
@@ -65,6 +66,14 @@ TEST_F(Knowledge, every_file_has_one_class) {
                                 "tracker cards/old/_progress.md", "archive docs/_archive/2024/a.md",
                                 "bible docs/p9.md", "bible docs/p10.md", "source docs/requirements-inbox.md",
                                 "source cards/_files/sources/a.txt"));
+}
+
+TEST_F(Knowledge, a_broken_list_of_sources_hides_no_pages) {
+  const Capture capture;
+  folder.write("hub/docs/api.md", "x");
+  folder.write("hub/cards/_files/.sources.json", "<<<<<<< ours");
+  ASSERT_EQ(list_files(hub).size(), 1u);
+  EXPECT_THAT(capture.text(), HasSubstr(".sources.json"));
 }
 
 TEST_F(Knowledge, only_pages_and_trackers_have_a_cap) {
@@ -133,8 +142,8 @@ TEST_F(Knowledge, a_build_without_an_agent_writes_what_the_hub_knows) {
   const std::string summary = folder.read("hub/docs/summary.md");
   EXPECT_TRUE(summary.starts_with("<!-- tarnvel:generated project=shop kb-summary v1 -->\n# Shop\n"));
   for (const std::string line :
-       {"- [Who may {enter}](api/auth.md)\n", "- `cards/_files/sources/a.txt` — the plan\n", "- app: `",
-        "- web: The web\n"}) {
+       {"- [Who may {enter}](api/auth.md)\n", "- `cards/_files/sources/a.txt` — the plan\n",
+        "- app: `../app`\n", "- web: The web\n"}) {
     EXPECT_THAT(summary, HasSubstr(line));
   }
   EXPECT_EQ(waiting().size(), 1u) << "nobody has read it";

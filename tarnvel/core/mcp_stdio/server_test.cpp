@@ -1,5 +1,8 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <iostream>
 #include <random>
 #include <sstream>
@@ -33,20 +36,23 @@ struct Output {
   std::string replies, errors;
 };
 
-Output serve_lines(const std::string& lines) {
+void serve_lines(const std::string& lines) {
   Input input(lines);
   std::streambuf* const console = std::cin.rdbuf(&input);
   std::cin.clear();
+  serve("/hubs/shop");
+  std::cin.rdbuf(console);
+}
+
+Output output_for(const std::string& lines) {
   ::testing::internal::CaptureStdout();
   ::testing::internal::CaptureStderr();
-  serve("/hubs/shop");
-  std::cout.flush();
-  std::cin.rdbuf(console);
+  serve_lines(lines);
   return {::testing::internal::GetCapturedStdout(), ::testing::internal::GetCapturedStderr()};
 }
 
 std::vector<std::string> replies_to(const std::string& lines) {
-  const std::string output = serve_lines(lines).replies;
+  const std::string output = output_for(lines).replies;
   const std::vector<std::string_view> replies = lines_any(output);
   return {replies.begin(), replies.end()};
 }
@@ -89,7 +95,7 @@ TEST_F(Server, StandardOutputCarriesRepliesOnly) {
     std::cout << "printed\n";
     return 0;
   };
-  const Output output = serve_lines(R"({"id": 1, "method": "tools/call", "params": {"name": "whoami"}})");
+  const Output output = output_for(R"({"id": 1, "method": "tools/call", "params": {"name": "whoami"}})");
   EXPECT_EQ(output.replies,
             R"({"jsonrpc": "2.0", "id": 1, "result": {"content": [{"type": "text", "text": "printed\n"}]}})"
             "\n");
@@ -261,6 +267,21 @@ TEST_F(Server, DoesNotServeItself) {
       json_line(call_door("/hubs/shop", {"mcp", "config"})),
       R"({"content": [{"type": "text", "text": "refused: `mcp` cannot serve itself"}], "isError": true})");
   EXPECT_THAT(ran, IsEmpty());
+}
+
+TEST_F(Server, EndsWhenItsRepliesGoNowhere) {
+  int runs = 0;
+  command = [&] { return ++runs; };
+  const std::string line = R"({"id": 1, "method": "tools/call", "params": {"name": "build"}})";
+  std::fflush(stdout);
+  const int console = dup(STDOUT_FILENO);
+  const int full = open("/dev/full", O_WRONLY);
+  dup2(full, STDOUT_FILENO);
+  serve_lines(line + "\n" + line + "\n");
+  dup2(console, STDOUT_FILENO);
+  close(full);
+  close(console);
+  EXPECT_EQ(runs, 1);
 }
 
 TEST_F(Server, SurvivesSpoiledLines) {

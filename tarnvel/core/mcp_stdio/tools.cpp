@@ -19,19 +19,17 @@ constexpr std::array<Tool, 10> TOOLS = {{
      {{{"section", "section name or alias; omit for the global overview"}}}},
     {"card_context",
      "The implement reading set of ONE card — the card, its Story's request, its dependencies and the docs "
-     "it "
-     "links, with a token ledger (dovrask card context).",
+     "it links, with a token ledger (dovrask card context).",
      "card context {key}",
      {{{"key", "the card's key"}}}},
     {"card_start",
      "START implementing a card: assign it to your Dovrask handle, flip it In Progress, commit and push at "
-     "once "
-     "(dovrask card start).",
+     "once (dovrask card start).",
      "card start {key}",
      {{{"key", "the technical card's key"}}}},
     {"card_classify",
-     "Stamp the change kind and the user-facing flag on a technical card at the To Test flip "
-     "(dovrask card classify).",
+     "Stamp the change kind and the user-facing flag on a technical card at the To Test flip (dovrask card "
+     "classify).",
      "card classify {key} --kind {kind} --user-facing {user_facing}",
      {{{"key", "the technical card's key"},
        {"kind", "feature · fix · chore · analysis · docs (the hub's vocabulary)"},
@@ -48,8 +46,7 @@ constexpr std::array<Tool, 10> TOOLS = {{
      "knowledge --budget"},
     {"playbook",
      "Print the CURRENT procedure of a role (progress · checkpoint · implement-ai-card …) — run it and "
-     "follow "
-     "it, never a copy from memory (dovrask playbook).",
+     "follow it, never a copy from memory (dovrask playbook).",
      "playbook {role}",
      {{{"role", "the role, e.g. progress · implement-ai-card"}}}},
     {"whoami",

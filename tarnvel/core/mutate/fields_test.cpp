@@ -163,6 +163,7 @@ TEST_F(CardFile, labels_that_the_hub_does_not_list_stay) {
   EXPECT_EQ(labels_after("[A, C]", "B", {std::vector<std::string>()}), "[B, A, C]");
   EXPECT_EQ(labels_after("[A, C]", "B", std::nullopt), "[B]");
   EXPECT_EQ(labels_after("C, D", "B", {{"A"}}), R"([B, "C, D"])");
+  EXPECT_EQ(labels_after("1.10", "B", {{"A"}}), R"([B, "1.10"])");
   // An editor got the label 1.10 as 1.1.
   EXPECT_EQ(labels_after("[1.10]", List{"1.1", "B"}, {{"B"}}), R"(["1.10", B])");
   // Broken elsewhere: the line itself still tells the labels.
@@ -227,13 +228,19 @@ TEST_F(CardFile, what_is_no_card_is_left_alone) {
     EXPECT_THROW(stamp_released(card, "x"), ValueError);
     EXPECT_EQ(this->text(), text);
   }
-  try {
-    write("");
-    edit_card(card, {});
-    FAIL();
-  } catch (const ValueError& error) {
-    EXPECT_EQ(error.message(), "K-7.md has no frontmatter");
-  }
+  const auto complaint = [this](std::string_view text) -> std::string {
+    write(text);
+    try {
+      edit_card(card, {{"status", "x"}});
+      return "";
+    } catch (const ValueError& error) {
+      return error.message();
+    }
+  };
+  EXPECT_EQ(complaint(""), "K-7.md has no frontmatter");
+  EXPECT_EQ(
+      complaint("---\ncard: {key: K-7,\n  status: y}\n---\n"),
+      "K-7.md: the card's front matter does not allow changing 'card' on its own — edit the file by hand");
 }
 
 TEST_F(CardFile, two_processes_never_leave_a_broken_file) {

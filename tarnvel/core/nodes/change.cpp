@@ -72,7 +72,7 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
 
 /// All cards that were moved with the file or folder `from`.
 void relink_moved(const Config& cfg, const fs::path& from, const fs::path& to) {
-  for (const cards::SectionFiles& section : cards::_section_files(cfg)) {
+  for (const cards::SectionFiles& section : cards::section_files(cfg)) {
     for (const fs::path& card : section.files) {
       const auto rest = below(card, to);
       if (rest) relink(cfg, card, (rest->empty() ? from : from / *rest).parent_path());
@@ -97,6 +97,7 @@ bool fits_below(const Config& cfg, const CardRecord& card, const CardRecord& par
 
 /// The cards that have this node as their parent, or lie in its folder without another node between.
 std::vector<CardRecord> directly_below(const Config& cfg, const CardRecord& node) {
+  const std::string node_key = upper(node.key);
   std::vector<CardRecord> found;
   for (cards::SectionCards& section : cards::collect(cfg)) {
     std::set<std::string> keys;
@@ -112,7 +113,7 @@ std::vector<CardRecord> directly_below(const Config& cfg, const CardRecord& node
     }
     for (CardRecord& card : section.cards) {
       if (card.path == node.path) continue;
-      if (keys.contains(card.key) || card.parent == upper(node.key)) found.push_back(std::move(card));
+      if (keys.contains(card.key) || card.parent == node_key) found.push_back(std::move(card));
     }
   }
   return found;

@@ -61,7 +61,7 @@ std::string prefix_of(const Config& cfg, const std::set<std::string>& taken) {
 std::vector<fs::path> card_files(const Config& cfg) {
   std::vector<fs::path> files;
   if (!is_dir(cfg.cards)) return files;
-  for (cards::SectionFiles& section : cards::_section_files(cfg)) {
+  for (cards::SectionFiles& section : cards::section_files(cfg)) {
     std::ranges::move(section.files, std::back_inserter(files));
   }
   return files;
@@ -106,7 +106,7 @@ std::string section_of(const Config& cfg, std::string_view given, const std::opt
   }
   std::string section;
   try {
-    section = playbooks::_section_folder(cfg, given);
+    section = playbooks::section_folder(cfg, given);
   } catch (const ValueError& error) {
     throw _refuse(400, error.what(), "section");
   }

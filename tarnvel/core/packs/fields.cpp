@@ -3,6 +3,7 @@
 #include <set>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/packs/internal.h"
 
 namespace tarnvel::packs {
@@ -38,6 +39,10 @@ std::vector<PackField> _fields_of(const Value& raw, const std::string& where, co
     if (!ids.insert(field.id).second) refuse(path, where + ": duplicate field id " + literal(field.id));
     if (forbid_core_ids && holds(CORE_FIELD_IDS, field.id)) {
       refuse(path, where + ": field id " + literal(field.id) + " collides with a core field (spec §3.1)");
+    }
+    if (!plain_ok(field.id, Place::BLOCK, ReadAs::SPELLED)) {
+      refuse(path, where + ": field id " + literal(field.id) +
+                       " cannot be written as a key (use letters, digits, - and _)");
     }
 
     const std::string which = where + "." + field.id;

@@ -18,6 +18,11 @@ namespace {
 /// How long an answer of the content service, or its failure, is good for.
 constexpr double MISS_TTL_S = 60.0;
 
+constexpr const char* YAML_ADVICE =
+    ". Look there and above for a text that needs quotes (it holds \": \" or begins with a sign), an open "
+    "quote "
+    "or bracket, a colon without a blank behind it, uneven indents, or a [] left before a list";
+
 /// What the content service said, by hub folder ("" without one) and pack. Never locked while it works.
 struct ServedPacks {
   struct Hit {
@@ -176,7 +181,7 @@ Value read_pack(const fs::path& file) {
   try {
     return yaml_load(read_text(file));
   } catch (const ParseError& e) {
-    refuse(file, std::string("not valid YAML — ") + e.what());
+    refuse(file, "not valid YAML — " + e.message() + YAML_ADVICE);
   }
 }
 

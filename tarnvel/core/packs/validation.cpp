@@ -2,6 +2,7 @@
 #include <set>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/packs/internal.h"
 
 namespace tarnvel::packs {
@@ -139,6 +140,9 @@ std::vector<SectionBlueprint> sections_of(const Value& raw, const std::set<std::
     }
     const std::string where = "section " + literal(section.name);
     if (!is_folder_name(section.name)) refuse(path, where + " is not a folder name");
+    if (!is_section_name(section.name)) {
+      refuse(path, where + " needs a plainer name (letters, digits and dashes)");
+    }
     allow_keys(entry, {"name", "title", "aliases", "cards"}, where + " has unknown key ", path);
     for (const Value& alias : list_of(entry.get("aliases"), where + " aliases", path)) {
       section.aliases.push_back(text_form(alias));
@@ -208,6 +212,12 @@ PackRef identity_of(const Map& data, const std::optional<PackRef>& folder, const
 }
 
 }  // namespace
+
+bool is_section_name(std::string_view name) {
+  // Folders that begin with "_" are no sections: their cards would never be seen.
+  return !name.empty() && is_folder_name(name) && !name.starts_with('_') &&
+         plain_ok(name, Place::BLOCK, ReadAs::SPELLED) && !yaml_load(name).is_null();
+}
 
 void refuse(const fs::path& path, const std::string& what) {
   throw PackError(path.empty() ? what : path_text(path) + ": " + what);

@@ -117,7 +117,11 @@ const Spoiled SPOILED_PACKS[] = {
     {"scheduling: time", "scheduling: Time", "scheduling must be time|none, got 'Time'"},
     {"scheduling: time", "scheduling:", "scheduling must be time|none, got None"},
     {"name: Month end", "name: Month: end",
-     "not valid YAML — mapping values are not allowed in this context (line 6, column 12)"},
+     "not valid YAML — mapping values are not allowed in this context (line 6, column 12). Look there and "
+     "above "
+     "for a text that needs quotes (it holds \": \" or begins with a sign), an open quote or bracket, a "
+     "colon "
+     "without a blank behind it, uneven indents, or a [] left before a list"},
 
     // Intake.
     {"  title: Business\n", "", "intake: title is required and must be a non-empty string (None)"},
@@ -215,6 +219,8 @@ const Spoiled SPOILED_PACKS[] = {
      "step: fields[0] must be a mapping, got 'due'"},
     {"id: risk", "id: due", "step: duplicate field id 'due'"},
     {"id: due", "id: deadline", "step: field id 'deadline' collides with a core field (spec §3.1)"},
+    {"id: due", "id: 'due: when'",
+     "step: field id 'due: when' cannot be written as a key (use letters, digits, - and _)"},
     {"type: date", "type: datetime",
      "step.due: unknown field type 'datetime' (allowed: ['date', 'file', 'number', 'person', 'select', "
      "'tags', "
@@ -262,6 +268,10 @@ const Spoiled SPOILED_PACKS[] = {
     {"name: archive", "name: ../../archive", "section '../../archive' is not a folder name"},
     {"name: archive", "name: .archive", "section '.archive' is not a folder name"},
     {"name: archive", "name: a\\b", "section 'a\\\\b' is not a folder name"},
+    {"name: archive", "name: _archive",
+     "section '_archive' needs a plainer name (letters, digits and dashes)"},
+    {"name: archive", "name: 'archive: old'",
+     "section 'archive: old' needs a plainer name (letters, digits and dashes)"},
     {"title: Archive", "title: Archive, alias: old", "section 'archive' has unknown key 'alias'"},
     {"[close, 7]", "close", "section 'closing' aliases must be a list, got 'close'"},
     {"task: Send the report, ", "",

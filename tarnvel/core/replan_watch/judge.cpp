@@ -50,7 +50,7 @@ SectionGrade grade(const SectionChange& change) {
 /// The card that the hub lists for this file.
 std::optional<cards::CardRecord> card_in_file(const Config& cfg, const fs::path& file) {
   const fs::path wanted = resolve(file);
-  for (const auto& section : cards::_section_files(cfg, {lower(path_text(file.filename()))})) {
+  for (const auto& section : cards::section_files(cfg, {lower(path_text(file.filename()))})) {
     const auto found = std::ranges::find(section.files, wanted, resolve);
     if (found != section.files.end()) return cards::parse_card(cfg, *found);
   }

@@ -70,6 +70,8 @@ TEST_F(Judge, only_planned_nodes_are_judged) {
   EXPECT_FALSE(after_human_edit(story, {change}));  // nothing planned
   plan();
   EXPECT_TRUE(after_human_edit(story, {change}));
+  fs::create_directory_symlink(hub / "cards/shop", hub / "link");
+  EXPECT_TRUE(after_human_edit(hub / "link/pay/story.md", {change}));
   EXPECT_FALSE(after_human_edit(hub / "cards/shop/pay/1.md", {change}));  // no node
   EXPECT_FALSE(after_human_edit(hub / "missing.md", {change}));
   EXPECT_FALSE(after_human_edit("/nowhere/x.md", {change}));
