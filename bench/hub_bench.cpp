@@ -55,6 +55,8 @@ std::function<void()> reading(const fs::path& path) {
 std::vector<Road> roads(const fs::path& hub) {
   const auto cfg = std::make_shared<config::Config>(config::load_config(hub));
   const std::string program = (own_program().parent_path().parent_path() / "bin/tarnvel").string();
+  RunOptions in_hub;
+  in_hub.cwd = hub;
   return {
       {"start of the program",
        [=] {
@@ -63,6 +65,11 @@ std::vector<Road> roads(const fs::path& hub) {
        [] { run({"true"}); }},
       {"load tarnvel.yml", [=] { config::load_config(hub); }, reading(hub / "tarnvel.yml")},
       {"collect the cards", [=] { cards::collect(*cfg); }, reading(hub / "cards")},
+      {"briefing by the program",
+       [=] {
+         run({program, "resume"}, in_hub);
+       },
+       reading(hub)},
   };
 }
 

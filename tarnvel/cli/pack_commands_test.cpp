@@ -17,7 +17,7 @@ std::string output_of(const std::vector<std::string>& words) {
     main(words);
     return output.text();
   } catch (const ExitRequest& request) {
-    return "exit " + std::to_string(request.code) + ": " + request.text;
+    return output.text() + "exit " + std::to_string(request.code) + ": " + request.text;
   }
 }
 
@@ -30,6 +30,9 @@ TEST(PackCommands, NewPackIsReadyToBeChecked) {
   EXPECT_EQ(output_of({"pack", "validate", file}), "✔ ops@1 — Month end\n");
   EXPECT_THAT(output_of(make), ::testing::StartsWith("exit 1: " + file + " already exists"));
   EXPECT_EQ(output_of({"pack", "validate", "software@1"}), "✔ software@1 — Software product\n");
+  EXPECT_EQ(output_of({"pack", "validate", "ops/1/pack.yaml"}),
+            "there is no file or folder ops/1/pack.yaml\n"
+            "exit 1: invalid pack reference 'ops/1/pack.yaml' (expected <id> or <id>@<version>)");
 }
 
 TEST(PackCommands, HubsPinnedToTheBuiltInPacksLoad) {

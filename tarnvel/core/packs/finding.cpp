@@ -18,10 +18,10 @@ namespace {
 /// How long an answer of the content service, or its failure, is good for.
 constexpr double MISS_TTL_S = 60.0;
 
+/// The parser's own words help only those who know YAML.
 constexpr const char* YAML_ADVICE =
-    ". Look there and above for a text that needs quotes (it holds \": \" or begins with a sign), an open "
-    "quote "
-    "or bracket, a colon without a blank behind it, uneven indents, or a [] left before a list";
+    ". Look there and above for a text that needs quotes (it holds \": \" or begins with a sign), "
+    "an open quote or bracket, a colon without a blank behind it, uneven indents, or a [] left before a list";
 
 /// What the content service said, by hub folder ("" without one) and pack. Never locked while it works.
 struct ServedPacks {

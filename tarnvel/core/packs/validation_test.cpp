@@ -118,10 +118,8 @@ const Spoiled SPOILED_PACKS[] = {
     {"scheduling: time", "scheduling:", "scheduling must be time|none, got None"},
     {"name: Month end", "name: Month: end",
      "not valid YAML — mapping values are not allowed in this context (line 6, column 12). Look there and "
-     "above "
-     "for a text that needs quotes (it holds \": \" or begins with a sign), an open quote or bracket, a "
-     "colon "
-     "without a blank behind it, uneven indents, or a [] left before a list"},
+     "above for a text that needs quotes (it holds \": \" or begins with a sign), an open quote or bracket, "
+     "a colon without a blank behind it, uneven indents, or a [] left before a list"},
 
     // Intake.
     {"  title: Business\n", "", "intake: title is required and must be a non-empty string (None)"},
@@ -223,8 +221,7 @@ const Spoiled SPOILED_PACKS[] = {
      "step: field id 'due: when' cannot be written as a key (use letters, digits, - and _)"},
     {"type: date", "type: datetime",
      "step.due: unknown field type 'datetime' (allowed: ['date', 'file', 'number', 'person', 'select', "
-     "'tags', "
-     "'text', 'url'])"},
+     "'tags', 'text', 'url'])"},
     {", options: [low, high]", "", "step.risk: select requires options[]"},
     {"options: [low, high]", "options: 'low, high'", "step.risk: options must be a list, got 'low, high'"},
     {"type: date", "type: date, options: [today]", "step.due: options are only for select fields"},

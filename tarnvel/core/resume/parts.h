@@ -16,6 +16,9 @@ namespace tarnvel::resume {
 
 // ---- Trackers and the inbox: files kept by hand, of which nothing is refused
 
+/// A file as it is, but for bytes that are no UTF-8.
+std::string read_loosely(const fs::path& path);
+
 using Lines = std::vector<std::string_view>;
 /// The lines below each "## " heading, by the heading in lower case, in order of first appearance. Of a
 /// heading that comes again the last lines count.

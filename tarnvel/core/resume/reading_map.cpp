@@ -17,8 +17,6 @@ namespace {
 constexpr std::array<std::string_view, 5> INDEX_CHAIN = {
     "docs/execution-plan.md", "docs/summary.md", "execution-plan.md", "docs/README.md", "cards/roadmap.md"};
 
-std::string read_loosely(const fs::path& path) { return read_text(path, {.lossy = true, .keep_cr = true}); }
-
 IndexDocument read_index_document(const fs::path& hub, const fs::path& path) {
   std::string text = read_loosely(path);
   IndexDocument index;

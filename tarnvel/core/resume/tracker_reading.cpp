@@ -23,9 +23,9 @@ std::string joined(Lines::const_iterator begin, Lines::const_iterator end) {
 
 bool is_blank(std::string_view line) { return trim(line).empty(); }
 
-std::string read_loosely(const fs::path& path) { return read_text(path, {.lossy = true, .keep_cr = true}); }
-
 }  // namespace
+
+std::string read_loosely(const fs::path& path) { return read_text(path, {.lossy = true, .keep_cr = true}); }
 
 Blocks _tracker_blocks(std::string_view text) {
   Blocks blocks;
