@@ -2,7 +2,8 @@
 #
 # The library of one module: NAME.cpp, or the sources of the folder NAME/ (or FOLDER) behind the one header
 # NAME.h. Its tests, NAME_test.cpp or *_test.cpp in that folder, become the program and the test NAME_test.
-# USES names the modules it stands on, LIBS what else it links. Everything above the base may use all of it.
+# USES names the modules whose headers it includes, each made by a line above; LIBS what else it links.
+# Everything above the base may use all of it.
 function(tarnvel_module name)
   cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS" ${ARGN})
   if(NOT arg_FOLDER)
@@ -18,17 +19,11 @@ function(tarnvel_module name)
   list(APPEND tests ${single_test})
   list(REMOVE_DUPLICATES tests)
 
-  if(NOT sources)
-    return()
-  endif()
-  # While the house is being built: leave out rooms that are not there yet.
-  set(uses)
   foreach(use IN LISTS arg_USES)
-    if(TARGET ${use})
-      list(APPEND uses ${use})
+    if(NOT TARGET ${use})
+      message(FATAL_ERROR "${name} uses ${use}, which no line above its own makes")
     endif()
   endforeach()
-  set(arg_USES ${uses})
 
   add_library(${name} STATIC ${sources})
   set_target_properties(${name} PROPERTIES OUTPUT_NAME tarnvel_${name})

@@ -7,7 +7,9 @@ namespace tarnvel::engine {
 
 BuildResult build(const config::Config& cfg) {
   BuildResult result;
-  result.skipped = cards::collect_with_skipped(cfg).second;
+  auto [sections, skipped] = cards::collect_with_skipped(cfg);
+  result.skipped = std::move(skipped);
+  result.warnings = cards::find_doubts(cfg, sections);
   try {
     kb_search::build_index(cfg.root);
     playbooks::ensure_kb_index_ignored(cfg.root);

@@ -8,7 +8,6 @@
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/hub_answers.h"
-#include "tarnvel/core/section_list.h"
 
 /// Creates hubs; finds repositories for them.
 namespace tarnvel::scaffold {

@@ -3,23 +3,16 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
-#include <iostream>
 
+#include "bench/fuzz/expect.h"
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/number.h"
-#include "tarnvel/base/text.h"
 
 namespace {
 
 using namespace tarnvel;
-
-void expect(bool holds, const char* what) {
-  if (holds) return;
-  std::cerr << "broken: " << what << std::endl;
-  std::abort();
-}
 
 std::string joined(const std::vector<std::string_view>& parts, std::string_view separator = "") {
   return join({parts.begin(), parts.end()}, separator);

@@ -32,13 +32,6 @@ void check_scalars(const std::string& s) {
   expect(read_scalar(config_quoted(s)).text() == without_returns, "config_quoted");
 }
 
-/// Without the blanks and line ends in texts: those that end a block of text belong to no key.
-std::string squeezed(const Value& v) {
-  std::string shown = literal(v);
-  for (const char* blank : {" ", "\\n", "\\t"}) shown = replace_all(shown, blank, "");
-  return shown;
-}
-
 void check_span(const std::string& text, const Value& mapping, std::vector<std::string> path) {
   auto span = key_span(text, path);
   if (!span) return;

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/text.h"
 
 namespace tarnvel {
 
@@ -26,20 +27,12 @@ Captured& captured() {
   return one;
 }
 
-/// Stands before a stream's own buffer for good, so that a capture may begin and end while other threads
-/// print.
-class Switch : public std::streambuf {
+/// Stands before a stream's own buffer for good.
+class Filter : public std::streambuf {
  public:
-  explicit Switch(std::ostream& stream) : stream_buffer_(stream.rdbuf(this)) {}
+  explicit Filter(std::ostream& stream) : stream_buffer_(stream.rdbuf(this)) {}
 
  protected:
-  std::streamsize xsputn(const char* bytes, std::streamsize count) override {
-    std::lock_guard lock(captured().mutex);
-    if (!captured().text) return stream_buffer_->sputn(bytes, count);
-    captured().text->append(bytes, static_cast<std::size_t>(count));
-    return count;
-  }
-
   int_type overflow(int_type c) override {
     if (traits_type::eq_int_type(c, traits_type::eof())) return traits_type::not_eof(c);
     const char byte = traits_type::to_char_type(c);
@@ -48,8 +41,48 @@ class Switch : public std::streambuf {
 
   int sync() override { return stream_buffer_->pubsync(); }
 
- private:
-  std::streambuf* stream_buffer_;
+  std::streambuf* const stream_buffer_;
+};
+
+/// Lets a capture begin and end while other threads print.
+class Switch : public Filter {
+  using Filter::Filter;
+
+  std::streamsize xsputn(const char* bytes, std::streamsize count) override {
+    std::lock_guard lock(captured().mutex);
+    if (!captured().text) return stream_buffer_->sputn(bytes, count);
+    captured().text->append(bytes, static_cast<std::size_t>(count));
+    return count;
+  }
+};
+
+/// For a stream that leads to a terminal.
+class Guard : public Filter {
+  using Filter::Filter;
+
+  std::streamsize xsputn(const char* bytes, std::streamsize count) override {
+    const std::string text = harmless({bytes, static_cast<std::size_t>(count)});
+    const auto size = static_cast<std::streamsize>(text.size());
+    return stream_buffer_->sputn(text.data(), size) == size ? count : 0;
+  }
+
+  static std::string harmless(std::string_view text) {
+    std::string shown;
+    for (std::size_t pos = 0; pos < text.size();) {
+      const std::size_t start = pos;
+      const char32_t c = next_char(text, pos);
+      if (c == 0x7F) {
+        shown += "␡";
+      } else if (c < 0x20 && c != '\t' && c != '\n') {
+        shown += {'\xE2', '\x90', static_cast<char>(0x80 + c)};  // ␀ to ␟
+      } else if (c >= 0x80 && c < 0xA0) {
+        shown += "\uFFFD";
+      } else {
+        shown += text.substr(start, pos - start);
+      }
+    }
+    return shown;
+  }
 };
 
 }  // namespace
@@ -74,6 +107,12 @@ Capture::~Capture() {
 std::string Capture::text() const {
   std::lock_guard lock(captured().mutex);
   return buffers_->text;
+}
+
+void guard_terminal() {
+  // Never destroyed, as the streams are not.
+  if (isatty(STDOUT_FILENO)) new Guard(std::cout);
+  if (isatty(STDERR_FILENO)) new Guard(std::cerr);
 }
 
 void swallowed(std::string_view what, const std::exception& error) {

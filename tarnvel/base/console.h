@@ -26,6 +26,11 @@ class Capture {
   std::unique_ptr<Buffers> buffers_;
 };
 
+/// From now on, people's texts cannot steer a terminal that we print on: it shows control characters, apart
+/// from tabs and line ends, as signs. What goes to a file or another program stays as it is. For the start of
+/// the program.
+void guard_terminal();
+
 /// Prints `<what>: Type: message` on standard error: for failures that must not stop the main action.
 void swallowed(std::string_view what, const std::exception& error);
 

@@ -6,8 +6,6 @@
 #include <thread>
 
 #include "tarnvel/base/errors.h"
-#include "tarnvel/base/process.h"
-#include "tests/support/folder.h"
 
 namespace tarnvel {
 namespace {

@@ -30,8 +30,8 @@ TEST(WriteText, AKilledProcessLeavesTheOldFileOrTheNewOne) {
   const std::string texts[] = {std::string(400'000, 'a') + "\n", std::string(300'000, 'b') + "\n"};
   // The kills come at any moment of some writes, however slow the machine is.
   const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 10; ++i) write_text(file, texts[0]);
-  const auto ten_writes = std::chrono::steady_clock::now() - start;
+  for (int i = 0; i < 4; ++i) write_text(file, texts[0]);
+  const auto four_writes = std::chrono::steady_clock::now() - start;
   std::mt19937 random(7);
   int seen[2] = {};
   for (int round = 0; round < 100; ++round) {
@@ -43,7 +43,7 @@ TEST(WriteText, AKilledProcessLeavesTheOldFileOrTheNewOne) {
       }
     }
     while (fs::last_write_time(file) == before) std::this_thread::yield();
-    std::this_thread::sleep_for(ten_writes * (random() % 1000) / 1000);
+    std::this_thread::sleep_for(four_writes * (random() % 1000) / 1000);
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     const std::string now = read_bytes(file);

@@ -245,13 +245,17 @@ std::string safe_name(std::string_view s, Style style) {
   for (std::size_t at = 0; at < s.size();) {
     const std::size_t start = at;
     const char32_t c = next_char(s, at);
-    const bool control = c < 0x20 || (c >= 0x7F && c < 0xA0);
-    const bool bad = control || (c < 0x80 && forbidden.find(static_cast<char>(c)) != std::string_view::npos);
+    const bool bad =
+        is_control(c) || (c < 0x80 && forbidden.find(static_cast<char>(c)) != std::string_view::npos);
     if (name.size() + at - start > LONGEST) break;
     name += bad ? "_" : s.substr(start, at - start);
   }
   if (name == s && !s.empty() && s != "." && s != "..") return name;
   return name + "-" + sha256_hex(s).substr(0, 8);
+}
+
+bool is_plain_name(std::string_view s, Style style) {
+  return !s.starts_with('.') && safe_name(s, style) == s;
 }
 
 const fs::path& data_folder() { return data_folder_slot(); }

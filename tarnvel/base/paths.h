@@ -57,6 +57,8 @@ bool exists(const fs::path& path);
 /// A plain file name as it is; else separators and controls (on Windows also `<>:"|?*`) become "_",
 /// followed by "-" and 8 digits of the SHA-256 of `s`.
 std::string safe_name(std::string_view s, Style style = HOST_STYLE);
+/// Whether `safe_name` keeps the name, and people see the file: it does not begin with ".".
+bool is_plain_name(std::string_view s, Style style = HOST_STYLE);
 
 /// Where the program's own files lie: `share/tarnvel` beside the installed program, else the source
 /// tree it was built from. Looked up once.

@@ -137,7 +137,10 @@ TEST(SafeName, IsOneNameInItsFolder) {
     EXPECT_NE(safe, name);
     EXPECT_LT(safe.size(), 240u);
     EXPECT_EQ(safe.find_first_of(std::string("/\\\0", 3)), std::string::npos);
+    EXPECT_FALSE(is_plain_name(name));
   }
+  EXPECT_TRUE(is_plain_name("a b.json"));
+  EXPECT_FALSE(is_plain_name(".hidden"));
   EXPECT_NE(safe_name("a/b"), safe_name("a\\b"));
 }
 

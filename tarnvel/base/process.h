@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -8,14 +9,14 @@
 #include <string_view>
 #include <vector>
 
-#include "tarnvel/base/paths.h"
-
 /// Child processes, environment, opening things.
 ///
 /// Arguments are passed as they are, never through a shell; a program without a "/" is looked for on our
 /// PATH. Children get pipes or nothing, never our own standard input and output, and a session of their own
 /// without a terminal: they cannot ask questions there, and Ctrl-C does not reach them.
 namespace tarnvel {
+
+namespace fs = std::filesystem;
 
 using Environment = std::map<std::string, std::string>;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <functional>
 #include <initializer_list>
@@ -22,6 +23,8 @@ namespace tarnvel {
 bool is_space(char32_t c);
 /// Everything but controls, unassigned characters, separators; the blank is printable.
 bool is_printable(char32_t c);
+/// U+0000–001F, 007F–009F.
+constexpr bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7F && c <= 0x9F); }
 /// A letter, a number or "_".
 bool is_word(char32_t c);
 /// A decimal digit of any script.
@@ -102,6 +105,10 @@ std::size_t find_line(std::string_view s, std::string_view start, std::size_t fr
 std::vector<std::string_view> split(std::string_view s, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view s, std::string_view from, std::string_view to);
+/// Whether the item is in the list.
+bool contains(const auto& list, const auto& item) {
+  return std::ranges::find(list, item) != std::ranges::end(list);
+}
 
 /// A file name cut into digit runs and the lower-cased texts between them, for natural order:
 /// digit runs come before texts, runs compare by value at any length, a name's end comes last. Names that

@@ -33,6 +33,8 @@ std::int64_t truncated(double d) {
   return static_cast<std::int64_t>(d);
 }
 
+bool is_whole(double d) { return std::trunc(d) == d && std::isfinite(d); }
+
 /// Whole numbers and booleans, by their digits.
 std::string whole_digits(const Value& v) {
   if (v.is_bool()) return v.boolean() ? "1" : "0";
@@ -44,7 +46,7 @@ bool equal_numbers(const Value& a, const Value& b) {
   if (a.is_real()) return equal_numbers(b, a);
   if (!b.is_real()) return whole_digits(a) == whole_digits(b);
   const double d = b.real();
-  return std::trunc(d) == d && std::isfinite(d) && whole_digits(a) == short_number(d);
+  return is_whole(d) && whole_digits(a) == short_number(d);
 }
 
 bool equal_maps(const Map& a, const Map& b) {
@@ -365,6 +367,8 @@ std::int64_t to_int(const Value& v) {
   if (const auto n = v.is_text() ? parse_int(v.text()) : std::nullopt) return *n;
   throw ValueError(literal(v) + " is no whole number");
 }
+
+Value number_value(double d) { return is_whole(d) ? whole_number(short_number(d)) : Value(d); }
 
 Value merge_ok(const Map& m) {
   Map merged{{"ok", true}};

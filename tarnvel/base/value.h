@@ -181,6 +181,8 @@ std::string trimmed_text(const Value& v, std::string_view fallback = "");
 std::string source_text(const Value& v);
 /// Reals cut toward zero, true is 1, texts by `parse_int`; `ValueError` for anything else.
 std::int64_t to_int(const Value& v);
+/// A whole number where `d` is one: 30, not 30.0.
+Value number_value(double d);
 /// Null without a value.
 template <typename T>
 Value or_null(const std::optional<T>& v) {

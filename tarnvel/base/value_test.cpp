@@ -120,6 +120,13 @@ TEST(Value, to_int) {
     EXPECT_THROW(to_int(bad), ValueError) << literal(bad);
 }
 
+TEST(Value, number_value) {
+  for (const auto& [number, text] : std::initializer_list<std::pair<double, const char*>>{
+           {30.0, "30"}, {-0.0, "0"}, {0.5, "0.5"}, {1e20, "100000000000000000000"}}) {
+    EXPECT_EQ(text_form(number_value(number)), text);
+  }
+}
+
 TEST(Value, replies) {
   EXPECT_EQ(literal(merge_ok({{"key", "A-1"}})), "{'ok': True, 'key': 'A-1'}");
   EXPECT_EQ(literal(merge_ok({{"ok", false}})), "{'ok': False}");

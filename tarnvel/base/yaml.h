@@ -44,6 +44,9 @@ bool plain_ok(std::string_view s, Place place, ReadAs as);
 /// `s` when `plain_ok`, else `yaml_quote(s)`.
 std::string yaml_scalar(std::string_view s, Place place, ReadAs as);
 
+/// Whether `s` can stand without quotes as a key on a line of its own.
+bool key_ok(std::string_view s);
+
 /// A title or a name on a front-matter line: bare where YAML reads it as spelled (so `true` and `007`
 /// stay bare), else in double quotes; line ends become blanks.
 std::string card_scalar(std::string_view s);

@@ -3,11 +3,9 @@
 #include <iostream>
 #include <sstream>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/cli/cli.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
@@ -27,21 +25,13 @@ class AgentCommands : public ::testing::Test {
   }
   ~AgentCommands() override { set_data_folder(own_data); }
 
-  /// What was printed; a failure's exit code and text behind it.
-  std::string run(std::vector<std::string> words, const std::string& input = "") const {
-    words.insert(words.begin(), {"--hub", hub.path().string()});
+  std::string run(const std::vector<std::string>& words, const std::string& input = "") const {
     std::istringstream given(input);
     std::streambuf* const console = std::cin.rdbuf(given.rdbuf());
     std::cin.clear();
-    const Capture output;
-    std::string end;
-    try {
-      main(words);
-    } catch (const ExitRequest& exit) {
-      end = std::to_string(exit.code) + exit.text;
-    }
+    const std::string output = testing::run_command(words, hub.path());
     std::cin.rdbuf(console);
-    return output.text() + end;
+    return output;
   }
 
   testing::Folder hub, data;

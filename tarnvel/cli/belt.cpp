@@ -80,7 +80,7 @@ bool forces(std::string_view argument) {
 bool is_prefix(const std::string& word) {
   constexpr std::string_view WORDS[] = {"!",  "{",    "command", "do",   "else",  "env",  "exec",
                                         "if", "sudo", "then",    "time", "until", "while"};
-  return word.find('=') != std::string::npos || std::ranges::find(WORDS, word) != std::end(WORDS);
+  return word.find('=') != std::string::npos || contains(WORDS, word);
 }
 
 bool is_force_push(const Words& words) {

@@ -1,4 +1,5 @@
 #include <iostream>
+#include <iterator>
 
 #include "tarnvel/base/process.h"
 #include "tarnvel/cli/families.h"
@@ -26,27 +27,42 @@ int print_briefing(const Call& call) {
 int print_state(const Call& call) {
   const config::Config cfg = config::load_config(call.hub());
   std::optional<std::string> only;
-  if (!call.word(0).empty()) only = playbooks::resolve_section(cfg, call.word(0));
-  const cards::Sections sections = cards::collect(cfg);
+  if (!call.word(0).empty()) only = playbooks::section_folder(cfg, call.word(0));
+  const auto [sections, skipped] = cards::collect_with_skipped(cfg);
   summary::print_summary(cfg, sections, schedule::key_buckets(sections), only);
+  for (const cards::SkippedCard& card : skipped) {
+    if (!only || card.section == *only) {
+      std::cerr << "⚠ not counted: " << card.path << ": " << card.reason << "\n";
+    }
+  }
   return 0;
 }
 
 /// Everything in the hub that somebody should look into, a line each.
 std::vector<std::string> find_faults(const config::Config& cfg) {
   std::vector<std::string> faults = cfg.warnings;
-  try {
-    for (const cards::SkippedCard& card : cards::collect_with_skipped(cfg).second) {
-      faults.push_back(card.path + " — " + card.reason);
+  // A file that cannot be read is a fault like others, and hides none of them.
+  const auto look = [&](const auto& into) {
+    try {
+      into();
+    } catch (const Error& error) {
+      faults.emplace_back(error.what());
     }
-  } catch (const OsError& error) {
-    faults.emplace_back(error.what());
-  }
-  for (const std::string& breach : knowledge::budget_report(cfg.root).breaches) {
-    faults.push_back(breach + " is over the cap");
-  }
-  const playbooks::SkillsStatus skills = playbooks::skills_status(cfg.root, &cfg);
-  if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
+  };
+  look([&] {
+    const auto [sections, skipped] = cards::collect_with_skipped(cfg);
+    for (const cards::SkippedCard& card : skipped) faults.push_back(card.path + " — " + card.reason);
+    std::ranges::move(cards::find_doubts(cfg, sections), std::back_inserter(faults));
+  });
+  look([&] {
+    for (const std::string& breach : knowledge::budget_report(cfg.root).breaches) {
+      faults.push_back(breach + " is over the cap");
+    }
+  });
+  look([&] {
+    const playbooks::SkillsStatus skills = playbooks::skills_status(cfg.root, &cfg);
+    if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
+  });
   if (!which("git")) faults.emplace_back("git is not on the PATH");
   return faults;
 }

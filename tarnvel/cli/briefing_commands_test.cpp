@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
-#include "tarnvel/cli/cli.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
@@ -14,14 +12,11 @@ class BriefingCommands : public ::testing::Test {
     hub.write("tarnvel.yml",
               "project: {id: shop, name: Shop}\nschedule: {default_hours: many}\n"
               "sections: [{name: web, aliases: [Site]}, {name: api}]\n");
-    hub.write("cards/web/1.md", "---\ncard: {key: P-1}\n---\n");
+    hub.write_card("web/1.md", "key: P-1");
     hub.write("cards/web/2.md", "---\ncard: [\n---\n");
   }
-  std::string output(std::vector<std::string> words) const {
-    words.insert(words.begin(), {"--hub", hub.path().string()});
-    const Capture capture;
-    main(words);
-    return capture.text();
+  std::string output(const std::vector<std::string>& words) const {
+    return testing::run_command(words, hub.path());
   }
 
   testing::Folder hub;
@@ -33,8 +28,16 @@ TEST_F(BriefingCommands, of_the_hub_or_one_section) {
   EXPECT_TRUE(output({"summary"}).starts_with("== SCHEDULE — "));
   EXPECT_TRUE(output({"summary", "SITE"}).starts_with("== Web (web) — 1 card(s) · "));
   EXPECT_TRUE(output({"summary", "api"}).starts_with("== Api (api) — no cards yet"));
-  EXPECT_THROW(output({"summary", "nowhere"}), ExitRequest);
-  EXPECT_THROW(output({"resume", "nowhere"}), ExitRequest);
+  EXPECT_TRUE(output({"summary", "nowhere"}).starts_with("1unknown section"));
+  EXPECT_TRUE(output({"resume", "nowhere"}).starts_with("1unknown section"));
+}
+
+TEST_F(BriefingCommands, of_a_section_that_the_hub_does_not_declare) {
+  hub.write_card("Old/3.md", "key: P-3");
+  hub.write("cards/Old/_progress.md", "## Immediate next step\nClose it.\n");
+  EXPECT_NE(output({"resume"}).find("== Old (Old) — 1 card(s)"), std::string::npos);
+  EXPECT_NE(output({"resume", "Old"}).find("(tracker)\nClose it.\n"), std::string::npos);
+  EXPECT_TRUE(output({"summary", "Old"}).starts_with("== Old (Old) — 1 card(s)"));
 }
 
 TEST_F(BriefingCommands, doctor_lists_what_is_wrong) {

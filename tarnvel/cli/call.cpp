@@ -28,11 +28,22 @@ fs::path named_hub(const std::string& folder) {
   return hub;
 }
 
+/// While the `tarnvel.yml` around the working folder cannot be read, another clone of its project is found.
+fs::path project_hub(const std::string& pid) {
+  const fs::path hub = hubs::resolve_project(pid);
+  const std::optional<fs::path> nearest = hubs::nearest_hub();
+  if (nearest && *nearest != hub && !hubs::project_id_of(*nearest)) {
+    std::cerr << "⚠ " << path_text(*nearest / config::CONFIG_FILENAME) << " names no project: this is about "
+              << path_text(hub) << "\n";
+  }
+  return hub;
+}
+
 }  // namespace
 
 std::optional<fs::path> Call::hub_if_any() const {
   if (choice_.folder) return named_hub(*choice_.folder);
-  if (choice_.project) return hubs::resolve_project(*choice_.project);
+  if (choice_.project) return project_hub(*choice_.project);
   return hubs::nearest_hub();
 }
 

@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <iostream>
 #include <iterator>
+#include <mutex>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
@@ -14,6 +16,13 @@
 namespace tarnvel::cli {
 
 namespace {
+
+nodes::FoundCard known_card(const config::Config& cfg, const std::string& key) {
+  nodes::FoundCard found = nodes::find_card(cfg, key);
+  if (found.first) return found;
+  nodes::explain_missing(cfg, key);
+  throw ValueError("unknown card " + key);
+}
 
 int start(const Call& call) {
   const fs::path hub = call.hub();
@@ -42,8 +51,7 @@ int classify(const Call& call) {
   const std::string user_facing = change_class::valid_user_facing(*call.value("--user-facing"));
   if (user_facing.empty()) throw UsageError("--user-facing is yes or no");
 
-  const auto card = nodes::find_card(cfg, call.word(0)).first;
-  if (!card) throw ValueError("unknown card " + call.word(0));
+  const auto card = known_card(cfg, call.word(0)).first;
   mutate::edit_card(
       card->path, {{"changeClass", kind}, {"userFacing", user_facing}},
       {.log = change_class::log_line(kind, user_facing), .valid_change_kinds = change_class::kinds_of(&cfg)});
@@ -61,16 +69,8 @@ playbooks::CardRequest request_of(const Call& call, const std::string& actor) {
   }
   const std::string words =
       *source == "-" ? decode_strict({std::istreambuf_iterator<char>(std::cin), {}}) : read_text(*source);
+  if (trim(words).empty()) throw ValueError("the --request holds no words");
   return playbooks::RequestInput{call.value("--by").value_or(actor), date_text(today()), words};
-}
-
-std::string free_key(const config::Config& cfg, const std::string& given) {
-  const std::string key = upper(trim(given));
-  if (!key.empty()) {
-    if (nodes::find_card(cfg, key).first) throw ValueError(key + " is already used");
-    return key;
-  }
-  return nodes::next_key(cfg, "", nodes::taken_keys(cfg));
 }
 
 /// A card that people and agents work on, below `--parent` or in a story of its own.
@@ -89,8 +89,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
 
   std::string section = call.value("--section").value_or(""), story = call.value("--story").value_or("");
   if (const auto parent_key = call.value("--parent")) {
-    const auto [parent, its_section] = nodes::find_card(cfg, upper(*parent_key));
-    if (!parent) throw ValueError("unknown card " + *parent_key);
+    const auto [parent, its_section] = known_card(cfg, upper(*parent_key));
     if (!section.empty() && playbooks::section_folder(cfg, section) != its_section) {
       throw ValueError(parent->key + " lies in section " + its_section);
     }
@@ -113,8 +112,9 @@ int create(const Call& call) {
   }
   const playbooks::CardRequest request = request_of(call, actor);
 
-  const nodes::HubLock lock(cfg.root);
-  const std::string key = free_key(cfg, call.word(0));
+  const std::lock_guard lock(config::config_lock(cfg.root));
+  const std::string key = trim(call.word(0)).empty() ? nodes::next_key(cfg, "", nodes::taken_keys(cfg))
+                                                     : nodes::free_key(cfg, call.word(0));
   const fs::path card =
       node ? nodes::new_node(cfg, type, key, call.value("--section").value_or(""), *call.value("--task"),
                              {actor}, call.value("--parent").value_or(""), request)

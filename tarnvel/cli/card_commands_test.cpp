@@ -1,9 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
 #include "tarnvel/base/paths.h"
-#include "tarnvel/cli/cli.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
@@ -19,16 +17,8 @@ class CardCommands : public ::testing::Test {
     hub.write("cards/a/k-1.md", "---\ncard:\n  key: K-1\n---\n");
     testing::make_repository(hub.path());
   }
-  /// What was printed; a failure's exit code and text behind it.
-  std::string run(std::vector<std::string> words) const {
-    words.insert(words.begin(), {"--hub", hub.path().string()});
-    const Capture output;
-    try {
-      main(words);
-      return output.text();
-    } catch (const ExitRequest& exit) {
-      return output.text() + std::to_string(exit.code) + exit.text;
-    }
+  std::string run(const std::vector<std::string>& words) const {
+    return testing::run_command(words, hub.path());
   }
 
   testing::Folder hub;

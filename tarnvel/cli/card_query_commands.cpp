@@ -21,7 +21,11 @@ int list_shipped(const Call& call) {
   shipped::Query query;
   query.since = call.date("--since");
   query.until = call.date("--until");
-  query.lanes = shipped::lanes_of(call.value("--lane").value_or(""));
+  const std::string lane = call.value("--lane").value_or("all");
+  if (lane != "all" && lane != "done" && lane != "totest") {
+    throw UsageError("--lane is all, done or totest, got " + lane);
+  }
+  query.lanes = shipped::lanes_of(lane);
   for (const std::string& name : call.values("--section")) {
     if (!name.empty()) query.sections.push_back(playbooks::section_folder(cfg, name));
   }

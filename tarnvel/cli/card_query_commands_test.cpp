@@ -1,27 +1,24 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
-#include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/json.h"
-#include "tarnvel/cli/cli.h"
+#include "tarnvel/base/text.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
 namespace {
 
+using testing::run_command;
+
 TEST(CardQueryCommands, ReportAndJsonOfShippedAgreeForEveryOption) {
   const testing::Folder hub;
   hub.write("tarnvel.yml",
             "project: {id: shop, name: Shop}\nsections: [{name: web, aliases: [Site]}, {name: api}]\n");
-  const auto add = [&](const std::string& file, const std::string& fields) {
-    hub.write("cards/" + file, "---\ncard: {" + fields + "}\n---\n");
-  };
-  add("web/1.md", "key: P-1, status: Done, finishedOn: 2025-03-01");
-  add("web/2.md", "key: P-2, status: To Test, finishedOn: 2025-03-02");
-  add("api/3.md", "key: P-3, status: Done, finishedOn: 2025-03-03");
-  add("api/4.md", "key: P-4, status: Done");
+  hub.write_card("web/1.md", "key: P-1, status: Done, finishedOn: 2025-03-01");
+  hub.write_card("web/2.md", "key: P-2, status: To Test, finishedOn: 2025-03-02");
+  hub.write_card("api/3.md", "key: P-3, status: Done, finishedOn: 2025-03-03");
+  hub.write_card("api/4.md", "key: P-4, status: Done");
 
   struct Case {
     std::vector<std::string> options;
@@ -35,33 +32,27 @@ TEST(CardQueryCommands, ReportAndJsonOfShippedAgreeForEveryOption) {
            {{"--section", "site"}, {"P-1", "P-2"}},
            {{"--section", "web", "--section", "api", "--lane", "done"}, {"P-1", "P-3", "P-4"}},
        }) {
-    std::vector<std::string> words = {"--hub", hub.path().string(), "shipped"};
+    std::vector<std::string> words = {"shipped"};
     words.insert(words.end(), c.options.begin(), c.options.end());
-    const auto output = [&] {
-      const Capture capture;
-      main(words);
-      return capture.text();
-    };
-    const std::string report = output();
+    const std::string report = run_command(words, hub.path());
     words.push_back("--json");
-    const std::string json = json_line(json_parse(output()));
+    const std::string json = json_line(json_parse(run_command(words, hub.path())));
     for (const std::string key : {"P-1", "P-2", "P-3", "P-4"}) {
-      const bool listed = std::find(c.keys.begin(), c.keys.end(), key) != c.keys.end();
+      const bool listed = contains(c.keys, key);
       EXPECT_EQ(report.find(" " + key + " ") != report.npos, listed) << key << '\n' << report;
       EXPECT_EQ(json.find("\"key\": \"" + key + "\"") != json.npos, listed) << key << '\n' << json;
     }
   }
-  EXPECT_THROW(main({"--hub", hub.path().string(), "shipped", "--section", "nowhere"}), ExitRequest);
+  EXPECT_TRUE(run_command({"shipped", "--section", "nowhere"}, hub.path()).starts_with("1unknown section"));
 }
 
 TEST(CardQueryCommands, ContextPrintsTheReadingSet) {
   const testing::Folder hub;
   hub.write("tarnvel.yml", "");
-  hub.write("cards/a/K-1.md", "---\ncard: {key: K-1, task: Pay, status: Done}\n---\n");
-  const Capture capture;
-  main({"--hub", hub.path().string(), "card", "context", "K-1"});
-  EXPECT_TRUE(capture.text().starts_with("== CARD CONTEXT K-1 — Pay [Done]\n\n== LEDGER\n"));
-  EXPECT_THROW(main({"--hub", hub.path().string(), "card", "context", "K-2"}), ExitRequest);
+  hub.write_card("a/K-1.md", "key: K-1, task: Pay, status: Done");
+  EXPECT_TRUE(run_command({"card", "context", "K-1"}, hub.path())
+                  .starts_with("== CARD CONTEXT K-1 — Pay [Done]\n\n== LEDGER\n"));
+  EXPECT_TRUE(run_command({"card", "context", "K-2"}, hub.path()).starts_with("1"));
 }
 
 }  // namespace

@@ -53,7 +53,11 @@ int usage_error(const UsageError& error, std::string_view usage) {
   return 2;
 }
 
-int run_command(const std::vector<std::string>& words, const Arguments& global) {
+int run_command(std::vector<std::string> words, const Arguments& global) {
+  if (words.back() == "--help" && named_command(words).second == words.size() - 1) {
+    words.pop_back();
+    words.insert(words.begin(), "help");
+  }
   const auto [command, length] = named_command(words);
   if (!command) {
     std::cerr << "unknown command '" << unknown_name(words) << "' — see `dovrask help`\n";

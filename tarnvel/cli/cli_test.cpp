@@ -106,6 +106,7 @@ TEST_F(Cli, VersionAndHelp) {
   EXPECT_EQ(run({"--help"}).text, help.text);
   EXPECT_EQ(run({}).text, help.text);
   EXPECT_THAT(run({"help", "hub"}).text, HasSubstr("dovrask hub trash [GUID|DIR]\n"));
+  EXPECT_EQ(run({"hub", "trash", "--help"}).text, run({"help", "hub", "trash"}).text);
   EXPECT_EQ(run({"help", "nothing"}).code, 2);
 }
 

@@ -6,8 +6,10 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/hub_answers.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/playbooks.h"
 #include "tarnvel/scaffold.h"
 
 namespace tarnvel::cli {
@@ -27,8 +29,10 @@ int create(const Call& call) {
   const fs::path file = resolve(call.word(0));
   const fs::path base_dir = resolve(call.value("--in").value_or("."));
   scaffold::WizardAnswers answers = hub_answers::check_answers(base_dir, read_answers(file));
+  std::vector<std::string> missing;
   const auto as_seen_from_file = [&](std::string& path) {
     path = normalized(file.parent_path() / expand_home(path)).string();
+    if (!tarnvel::exists(path)) missing.push_back(path);
   };
   for (config::CodeRepo& repo : answers.repos) as_seen_from_file(repo.path);
   for (config::KnowledgeEntry& source : answers.knowledge) as_seen_from_file(source.path);
@@ -36,10 +40,15 @@ int create(const Call& call) {
   const scaffold::NewHub made = scaffold::create_hub(base_dir, answers);
   std::cout << "✔ " << made.hub << "\n";
   if (!made.pack.empty()) std::cout << "pack " << made.pack << "\n";
+  for (const std::string& path : missing) std::cout << "⚠ there is no " << path << "\n";
   if (made.ingested > 0) std::cout << made.ingested << " knowledge source(s) taken in\n";
   if (!made.replaced.empty())
     std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
-  if (made.git_init.starts_with("failed")) std::cout << "⚠ git: " << made.git_init << "\n";
+  if (made.git_init.starts_with("failed")) {
+    std::cout << "⚠ git: " << made.git_init << "\n";
+  } else if (!playbooks::find_repo_root(made.hub)) {
+    std::cout << "⚠ no git repository holds it: run `git init` there to keep and share its history\n";
+  }
   if (!made.skills_error.empty()) std::cout << "⚠ agents' skills: " << made.skills_error << "\n";
   return 0;
 }
@@ -104,7 +113,8 @@ int retention(const Call& call) {
 }
 
 constexpr Command COMMANDS[] = {
-    {"hub create", "FILE [--in DIR]", "make a hub from a file with answers (YAML or JSON)", create},
+    {"hub create", "FILE [--in DIR]",
+     "make a hub from a file with answers (YAML or JSON): at least `id` and `name`", create},
     {"hub list", "", "list the hubs of this machine", list},
     {"hub trash", "[GUID|DIR]", "put a hub into the trash; its files stay", trash},
     {"hub restore", "GUID|DIR", "take a hub out of the trash", restore},

@@ -1,28 +1,16 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
-#include "tarnvel/cli/cli.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
 namespace {
 
+using tarnvel::testing::run_command;
 using ::testing::AllOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using ::testing::StartsWith;
-
-/// What was printed; a failure's exit code and text behind it.
-std::string run(const std::vector<std::string>& words) {
-  const Capture output;
-  try {
-    main(words);
-    return output.text();
-  } catch (const ExitRequest& exit) {
-    return output.text() + std::to_string(exit.code) + exit.text;
-  }
-}
 
 TEST(HubCreate, GivesAHubThatWorksAtOnce) {
   const testing::Folder base;
@@ -37,12 +25,12 @@ sections:
 git_init: yes
 )");
   const std::string hub = (base / "O'Brien & Straße").string();
-  EXPECT_EQ(run({"hub", "create", answers, "--in", base.path().string()}), "✔ " + hub + "\n");
+  EXPECT_EQ(run_command({"hub", "create", answers, "--in", base.path().string()}), "✔ " + hub + "\n");
   EXPECT_THAT(base.read("O'Brien & Straße/tarnvel.yml"), HasSubstr("{ id: api, path: ../code/api }"));
 
   const auto in_hub = [&](std::vector<std::string> words) {
     words.insert(words.begin(), {"--project", "no"});
-    return run(words);
+    return run_command(words);
   };
   EXPECT_THAT(in_hub({"resume"}), HasSubstr("== Ops: on call (no)"));
   EXPECT_EQ(in_hub({"card", "new", "N-1", "--section", "straße", "--task", "no"}),
@@ -67,7 +55,7 @@ TEST(HubCreate, LeavesNothingBehindWhenRefused) {
   };
   for (const auto& [file, answers, problem] : cases) {
     const std::string path = base.write(file, answers);
-    EXPECT_THAT(run({"hub", "create", path, "--in", (base / "hubs").string()}), HasSubstr(problem));
+    EXPECT_THAT(run_command({"hub", "create", path, "--in", (base / "hubs").string()}), HasSubstr(problem));
     EXPECT_FALSE(std::filesystem::exists(base / "hubs"));
   }
 }

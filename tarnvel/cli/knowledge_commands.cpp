@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <iostream>
-#include <unordered_set>
+#include <map>
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/config.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/sources.h"
@@ -14,18 +15,30 @@ namespace {
 
 constexpr std::size_t KIND_WIDTH = 8, BYTES_WIDTH = 8, LINES_WIDTH = 6;
 
+void print_source(std::string_view kind, const std::string& path, const std::string& note,
+                  std::string_view state) {
+  std::cout << pad_right(kind, KIND_WIDTH) << "  " << path;
+  if (!note.empty()) std::cout << "  " << one_line(note);
+  if (!state.empty()) std::cout << "  " << state;
+  std::cout << "\n";
+}
+
 int print_sources(const fs::path& hub) {
-  const std::vector<std::string> pending = knowledge::pending_sources(hub);
-  const std::unordered_set<std::string> waiting(pending.begin(), pending.end());
+  std::map<std::string, knowledge::PendingInput> waiting;
+  for (knowledge::PendingInput& input : knowledge::pending_analysis(hub)) waiting[input.path] = input;
   const std::vector<sources::SourceFile> files = sources::list_sources(hub);
+  bool any = !files.empty() || !waiting.empty();
   for (const sources::SourceFile& file : files) {
-    std::cout << pad_right(file.kind, KIND_WIDTH) << "  " << file.rel;
-    if (!file.note.empty()) std::cout << "  " << one_line(file.note);
-    if (!file.exists) std::cout << "  missing";
-    if (waiting.contains(file.rel)) std::cout << "  waiting";
-    std::cout << "\n";
+    const bool waits = waiting.erase(file.rel) > 0;
+    print_source(file.kind, file.rel, file.note, !file.exists ? "missing" : waits ? "waiting" : "");
   }
-  if (files.empty()) std::cout << "the hub has no knowledge sources yet\n";
+  for (const auto& [path, input] : waiting) print_source(input.kind, path, input.note, "waiting");
+  for (const config::KnowledgeSource& entry : config::resolve_knowledge(config::load_config(hub))) {
+    if (entry.exists) continue;
+    print_source(entry.kind, entry.path, entry.note, "missing");
+    any = true;
+  }
+  if (!any) std::cout << "the hub has no knowledge sources yet\n";
   return 0;
 }
 

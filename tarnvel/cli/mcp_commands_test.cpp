@@ -1,13 +1,13 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/cli/cli.h"
 #include "tarnvel/core/registry.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
 namespace {
 
+using tarnvel::testing::run_command;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
@@ -17,14 +17,10 @@ TEST(McpCommands, ConfigNeedsNoHubToExplainItself) {
   registry::register_hub(folder / "shop");
   const fs::path before = fs::current_path();
   fs::current_path(folder.path());
-  const Capture output;
-  EXPECT_EQ(main({"mcp", "config", "codex", "--project", "shop"}), 0);
-  EXPECT_THAT(output.text(), HasSubstr("args = [\"mcp\", \"--project\", \"shop\"]\n"));
-  {
-    const Capture explanation;
-    EXPECT_THROW(main({"mcp", "config"}), ExitRequest);
-    EXPECT_THAT(explanation.text(), StartsWith("no Dovrask hub at " + folder.path().string() + " — "));
-  }
+  EXPECT_THAT(run_command({"mcp", "config", "codex", "--project", "shop"}),
+              HasSubstr("args = [\"mcp\", \"--project\", \"shop\"]\n"));
+  EXPECT_THAT(run_command({"mcp", "config"}),
+              StartsWith("no Dovrask hub at " + folder.path().string() + " — "));
   fs::current_path(before);
 }
 

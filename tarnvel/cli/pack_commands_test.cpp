@@ -1,38 +1,27 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
-#include "tarnvel/cli/cli.h"
 #include "tarnvel/core/config.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
 namespace {
 
 using testing::Folder;
-
-std::string output_of(const std::vector<std::string>& words) {
-  const Capture output;
-  try {
-    main(words);
-    return output.text();
-  } catch (const ExitRequest& request) {
-    return output.text() + "exit " + std::to_string(request.code) + ": " + request.text;
-  }
-}
+using testing::run_command;
 
 TEST(PackCommands, NewPackIsReadyToBeChecked) {
   const Folder folder;
   const std::string file = (folder / "ops/1/pack.yml").string();
   const std::vector<std::string> make = {
       "pack", "new", "ops", "--dir", folder.path().string(), "--name=Month end"};
-  EXPECT_EQ(output_of(make), file + "\n");
-  EXPECT_EQ(output_of({"pack", "validate", file}), "✔ ops@1 — Month end\n");
-  EXPECT_THAT(output_of(make), ::testing::StartsWith("exit 1: " + file + " already exists"));
-  EXPECT_EQ(output_of({"pack", "validate", "software@1"}), "✔ software@1 — Software product\n");
-  EXPECT_EQ(output_of({"pack", "validate", "ops/1/pack.yaml"}),
+  EXPECT_EQ(run_command(make), file + "\n");
+  EXPECT_EQ(run_command({"pack", "validate", file}), "✔ ops@1 — Month end\n");
+  EXPECT_THAT(run_command(make), ::testing::StartsWith("1" + file + " already exists"));
+  EXPECT_EQ(run_command({"pack", "validate", "software@1"}), "✔ software@1 — Software product\n");
+  EXPECT_EQ(run_command({"pack", "validate", "ops/1/pack.yaml"}),
             "there is no file or folder ops/1/pack.yaml\n"
-            "exit 1: invalid pack reference 'ops/1/pack.yaml' (expected <id> or <id>@<version>)");
+            "1invalid pack reference 'ops/1/pack.yaml' (expected <id> or <id>@<version>)");
 }
 
 TEST(PackCommands, HubsPinnedToTheBuiltInPacksLoad) {

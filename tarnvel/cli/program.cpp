@@ -26,6 +26,7 @@ void set_up_process() {
     if (lowest > STDERR_FILENO) close(lowest);
     if (lowest < 0 || lowest > STDERR_FILENO) break;
   }
+  guard_terminal();
 }
 
 /// Services, desktop entries and agents' settings start parts of the engine by module name.

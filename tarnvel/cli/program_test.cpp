@@ -40,5 +40,10 @@ TEST(Program, DoesNotCallLostOutputASuccess) {
   EXPECT_EQ(result.err, "the output could not be written\n");
 }
 
+TEST(Program, DoesNotLetTextsSteerATerminal) {
+  const std::string command = program("tarnvel").string() + " -m 'a\x1B[2J\tb\r\xC2\x9B é'";
+  EXPECT_EQ(run({"script", "-qec", command, "/dev/null"}).out, "no module named a␛[2J\tb␍\uFFFD é\r\n");
+}
+
 }  // namespace
 }  // namespace tarnvel

@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/errors.h"
-#include "tarnvel/cli/cli.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
@@ -16,14 +14,8 @@ TEST(TaskTypeCommands, list_and_change_the_types) {
   hub.write("tarnvel.yml", "");
   hub.write("cards/a/K-1.md", "---\ncard:\n  key: K-1\n  issueType: bug\n---\n");
   const auto task_types = [&](std::vector<std::string> words) {
-    words.insert(words.begin(), {"--hub", hub.path().string(), "task-types"});
-    const Capture capture;
-    try {
-      main(words);
-      return capture.text();
-    } catch (const ExitRequest& request) {
-      return std::to_string(request.code) + " " + request.text;
-    }
+    words.insert(words.begin(), "task-types");
+    return testing::run_command(words, hub.path());
   };
   EXPECT_EQ(task_types({}), "bug      1  not listed\n");
   EXPECT_EQ(task_types({"add", "Task"}), "✔ Task\n");
@@ -32,7 +24,7 @@ TEST(TaskTypeCommands, list_and_change_the_types) {
   EXPECT_EQ(task_types({"rename", "bug", "Fault"}), "✔ Task, Fault\nchanged cards: K-1\n");
   EXPECT_THAT(hub.read("cards/a/K-1.md"), HasSubstr("bug → Fault by ana (command line)_\n"));
   EXPECT_EQ(task_types({}), "Task       0  default\nFault      1\n");
-  EXPECT_THAT(task_types({"remove", "fault"}), HasSubstr("1 task type 'Fault' is on 1 card — pick"));
+  EXPECT_THAT(task_types({"remove", "fault"}), HasSubstr("1task type 'Fault' is on 1 card — pick"));
   EXPECT_EQ(task_types({"remove", "fault", "--to", "task"}), "✔ Task\nchanged cards: K-1\n");
 }
 

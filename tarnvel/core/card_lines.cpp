@@ -20,8 +20,6 @@ constexpr std::array<std::string_view, 7> QUOTED = {"assignee",  "task",        
 
 constexpr std::string_view LOG_HEADING = "## Progress log";
 
-bool is_in(const auto& keys, std::string_view key) { return std::ranges::find(keys, key) != keys.end(); }
-
 std::string number_text(const Value& value) {
   std::optional<double> number;
   if (value.is_number()) number = value.real();
@@ -123,13 +121,14 @@ class Lines {
  public:
   Lines(std::string_view fm, std::string_view block) : text_(fold_newlines(std::string(fm))), block_(block) {
     if (!text_.empty() && text_.back() != '\n') text_ += '\n';
-    readable_ = _load_front_matter(text_).has_value();
+    before_ = _load_front_matter(text_);
   }
 
   /// Gives the block a header line with nothing but a comment behind it, and its keys below.
   void open_block() {
     const auto header = find({block_});
     if (!header) {
+      if (before_ && before_->has(block_)) refuse(block_);
       const auto lines = lines_any(text_);
       if (!lines.empty() && !trim(lines.back()).empty()) text_ += '\n';
       text_ += block_ + ":\n";
@@ -143,14 +142,15 @@ class Lines {
     const std::string_view value = trim(std::string_view(after).substr(0, after.size() - comment.size()));
     std::string keys;
     if (!value.empty()) {
-      if (header->end > end + 1) refuse(block_);
       const Value inline_block = load_inline(value);
+      if (header->end > end + 1 || (before_ && inline_block != before_->get(block_))) refuse(block_);
       keys = key_lines(inline_block.map());
       // Words that are no mapping stay readable for people.
       if (!inline_block.is_map() && truthy(inline_block)) comment = " #" + after;
     }
     text_.replace(rest, end + 1 - rest, comment + "\n" + keys);
     body_ = rest + comment.size() + 1;
+    if (before_ && !keys.empty()) before_ = _load_front_matter(text_).value_or(Map());
   }
 
   void set(const std::string& key, const std::string& rendered, bool prepend) {
@@ -176,12 +176,17 @@ class Lines {
   }
 
   /// Anchors, odd indentation and the like can give a line another meaning than it seems to have. Better no
-  /// change than one without effect or a card that nobody can read.
-  void require(const KeyPath& path) const {
-    if (readable_ && !(_load_front_matter(text_) && find(path))) refuse(path.back());
+  /// change than one without effect, one that changes other keys too, or a card that nobody can read.
+  void require_only(const std::vector<std::string>& keys, bool there) const {
+    if (!before_) return;
+    const auto after = _load_front_matter(text_);
+    if (!after || others(*after, keys) != others(*before_, keys)) refuse(keys.front());
+    for (const std::string& key : keys) {
+      if (after->get(block_).map().has(key) != there || find({block_, key}).has_value() != there) refuse(key);
+    }
   }
 
-  std::string text() const { return text_.substr(0, text_.size() - !text_.empty()); }
+  std::string text() const { return text_.substr(0, text_.size() - text_.ends_with('\n')); }
 
  private:
   [[noreturn]] static void refuse(const std::string& key) {
@@ -211,7 +216,15 @@ class Lines {
   }
 
   std::optional<KeySpan> find(const KeyPath& path) const {
-    return readable_ ? key_span(text_, path) : line_span(text_, path);
+    return before_ ? key_span(text_, path) : line_span(text_, path);
+  }
+
+  /// Everything but those keys of the block.
+  Value others(Map front_matter, const std::vector<std::string>& keys) const {
+    Value block = front_matter.get(block_);
+    front_matter.erase(block_);
+    for (const std::string& key : keys) block.make_map().erase(key);
+    return List{front_matter, block};
   }
 
   /// The first line after the header that has text at its very start, comments included.
@@ -237,26 +250,26 @@ class Lines {
 
   std::string text_;  // empty, or ends with an LF
   std::string block_;
-  bool readable_;
-  std::size_t body_ = 0;  // behind the block's header line
+  std::optional<Map> before_;  // what it says; nothing when it is no YAML
+  std::size_t body_ = 0;       // behind the block's header line
 };
 
 std::string core_text(const std::string& key, const Value& value) {
-  if (is_in(QUOTED, key) || key == "story") return yaml_quote(text_form(value));
+  if (contains(QUOTED, key) || key == "story") return yaml_quote(text_form(value));
   if (value.is_null()) return R"("")";
   if (value.is_list()) return tags_text(value);
   // A text must come back as the same text; a number, a date or a flag as itself.
-  const bool literal_value = !value.is_text() || is_in(NUMERIC, key) || is_in(DATE, key);
+  const bool literal_value = !value.is_text() || contains(NUMERIC, key) || contains(DATE, key);
   return yaml_scalar(trim(text_form(value)), Place::BLOCK, literal_value ? ReadAs::SPELLED : ReadAs::SAME);
 }
 
 }  // namespace
 
 std::string _fmt(std::string_view key, const Value& value) {
-  if (is_in(NUMERIC, key)) return number_text(value);
-  if (is_in(DATE, key)) return iso_date(value);
-  if (is_in(LIST, key)) return tags_text(value);
-  if (is_in(QUOTED, key)) return quoted_text(text_form(value));
+  if (contains(NUMERIC, key)) return number_text(value);
+  if (contains(DATE, key)) return iso_date(value);
+  if (contains(LIST, key)) return tags_text(value);
+  if (contains(QUOTED, key)) return quoted_text(text_form(value));
   return yaml_scalar(collapse(text_form(value)), Place::BLOCK, ReadAs::SAME);
 }
 
@@ -339,8 +352,12 @@ std::string _set_mapping_values(std::string_view fm, std::string_view block, con
   if (values.empty()) return std::string(fm);
   Lines lines(fm, block);
   lines.open_block();
-  for (const auto& [key, rendered] : values) lines.set(key, rendered.text(), prepend_missing);
-  for (const auto& [key, rendered] : values) lines.require({std::string(block), key});
+  std::vector<std::string> keys;
+  for (const auto& [key, rendered] : values) {
+    lines.set(key, rendered.text(), prepend_missing);
+    keys.push_back(key);
+  }
+  lines.require_only(keys, true);
   return lines.text();
 }
 
@@ -348,7 +365,7 @@ std::pair<std::string, bool> _drop_mapping_key(std::string_view fm, std::string_
                                                std::string_view key) {
   Lines lines(fm, block);
   if (!lines.drop(std::string(key))) return {std::string(fm), false};
-  lines.require({std::string(block)});
+  lines.require_only({std::string(key)}, false);
   return {lines.text(), true};
 }
 

@@ -115,12 +115,15 @@ TEST(CardLines, only_the_lines_of_a_key_change) {
 
 TEST(CardLines, a_change_that_could_not_take_effect_is_refused) {
   for (const char* fm : {
-           "card: {key: K,\n  status: x}",         // goes on behind its line
-           "card:\n  status: &s open\n  was: *s",  // others refer to the old value
-           "card:\n  ? status\n  : open",          // in a form of its own
-           "card:\n- status",                      // no mapping
-           "{card: {status: x}}",                  // all on one line
-           "card: {key: K, status: x\nother: [",   // broken, and on one line
+           "card: {key: K,\n  status: x}",                              // goes on behind its line
+           "card:\n  status: &s open\n  was: *s",                       // others refer to the old value
+           "card:\n  ? status\n  : open",                               // in a form of its own
+           "  card: {key: K}",                                          // its keys would stand beside it
+           "? card\n: status: open",                                    // the whole block is
+           "base: &b {x: 1}\ncard: &c\n  <<: *b\n  key: K\nother: *c",  // others take it over
+           "card:\n- status",                                           // no mapping
+           "{card: {status: x}}",                                       // all on one line
+           "card: {key: K, status: x\nother: [",                        // broken, and on one line
        }) {
     EXPECT_THROW(_set_mapping_values(fm, "card", {{"status", "NEW"}}, true), ValueError) << fm;
   }

@@ -91,6 +91,19 @@ std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<s
   return found;
 }
 
+void explain_missing(const config::Config& cfg, const std::string& key) {
+  const std::string name = "/" + lower(trim(key)) + ".md";
+  std::vector<cards::SkippedCard> skipped;
+  try {
+    skipped = cards::collect_with_skipped(cfg).second;
+  } catch (const FileMissing&) {
+    // a hub without a cards folder has no card
+  }
+  for (const cards::SkippedCard& file : skipped) {
+    if (lower(file.path).ends_with(name)) throw ValueError(file.path + ": " + file.reason);
+  }
+}
+
 std::vector<CardRecord> descendants(const config::Config& cfg, const std::string& key) {
   cards::Sections sections = cards::collect(cfg);
   const Children children = children_by_key(cfg, sections);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
 
 /// Cards by key, cards below a node. Read afresh at every call.
 namespace tarnvel::nodes {
@@ -16,6 +17,8 @@ using FoundCard = std::pair<std::optional<cards::CardRecord>, std::string>;
 FoundCard find_card(const config::Config& cfg, const Value& key);
 /// The same for several keys, in their order, in hardly more time than for one.
 std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<std::string>& keys);
+/// `ValueError` with the reason when a file is named after the key but cannot be read as a card.
+void explain_missing(const config::Config& cfg, const std::string& key);
 /// Every card below the node, itself not, in the order of `cards::collect`.
 std::vector<cards::CardRecord> descendants(const config::Config& cfg, const std::string& key);
 

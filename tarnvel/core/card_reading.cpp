@@ -1,12 +1,12 @@
 #include "tarnvel/core/card_reading.h"
 
-#include <algorithm>
 #include <set>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/request.h"
 
 namespace tarnvel::card_reading {
@@ -55,10 +55,6 @@ bool holds_document(const fs::path& root, const fs::path& file) {
   return (inside("docs") || inside("specs")) && is_file(file);
 }
 
-std::string hub_path(const Config& cfg, const fs::path& path) {
-  return relative(path.string(), cfg.root.string()).value_or(path.generic_string());
-}
-
 std::optional<StoryRequest> story_request(const std::optional<CardRecord>& story) {
   if (!story) return std::nullopt;
   const auto section = request::request_section(read_text(story->path));
@@ -79,7 +75,7 @@ class DocumentReader {
 
   Document read(const fs::path& file) {
     Document doc;
-    doc.ref = hub_path(cfg_, file);
+    doc.ref = relative_path(file, cfg_.root);
     std::error_code unreadable;  // told by the reading below
     doc.bytes = static_cast<std::int64_t>(fs::file_size(file, unreadable));
     doc.whole = doc.bytes <= knowledge::KB_INDEX_CAP;
@@ -88,7 +84,7 @@ class DocumentReader {
       doc.tokens = est_tokens(doc.text);
       return doc;
     }
-    if (!index_) index_ = kb_search::current_index(cfg_.root, kb_search::terms(query_));
+    if (!index_) index_ = load_index();
     for (kb_search::KbHit& hit :
          kb_search::find_sections(cfg_.root, query_, TOP_SECTIONS, {doc.ref}, &*index_)) {
       std::string text = kb_search::section_text(cfg_.root, hit);
@@ -99,6 +95,15 @@ class DocumentReader {
   }
 
  private:
+  /// Where the index cannot be stored, cards are read all the same.
+  kb_search::KbIndex load_index() const {
+    try {
+      return kb_search::current_index(cfg_.root, kb_search::terms(query_));
+    } catch (const OsError&) {
+      return kb_search::build_index(cfg_.root, false, false);
+    }
+  }
+
   const Config& cfg_;
   std::string query_;
   std::optional<kb_search::KbIndex> index_;
@@ -128,7 +133,9 @@ void add_document(const Document& doc, std::vector<std::string>& lines) {
 
 std::vector<std::pair<std::string, fs::path>> linked_docs(std::string_view card_text, const Config& cfg) {
   std::vector<fs::path> roots = {cfg.root, cfg.root.parent_path()};
-  for (const config::CodeRepo& repo : cfg.code_repos) roots.emplace_back(repo.path);
+  for (const config::CodeRepo& repo : cfg.code_repos) {
+    if (!repo.path.empty()) roots.emplace_back(repo.path);
+  }
 
   std::vector<std::pair<std::string, fs::path>> docs;
   std::set<std::string> seen;
@@ -146,7 +153,10 @@ std::vector<std::pair<std::string, fs::path>> linked_docs(std::string_view card_
 
 CardContext card_context(const Config& cfg, const std::string& key, int budget) {
   const auto [card, section] = nodes::find_card(cfg, key);
-  if (!card) throw LookupError(key + ": no such card", key);
+  if (!card) {
+    nodes::explain_missing(cfg, key);
+    throw LookupError(key + ": no such card", key);
+  }
 
   CardContext context;
   context.key = card->key;
@@ -160,7 +170,7 @@ CardContext card_context(const Config& cfg, const std::string& key, int budget) 
   };
 
   context.card_text = read_text(card->path);
-  count("card", hub_path(cfg, card->path), est_tokens(context.card_text));
+  count("card", relative_path(card->path, cfg.root), est_tokens(context.card_text));
 
   // The story and the dependencies are looked up together: that is most of the work.
   std::vector<std::string> keys = card->deps;

@@ -62,6 +62,14 @@ TEST_F(CardReading, documents_come_from_the_hub_first_and_never_from_outside_the
       docs("docs/a.md docs/b.md specs/c.md", config),
       ElementsAre("docs/a.md = hub/docs/a.md", "docs/b.md = docs/b.md", "specs/c.md = app/specs/c.md"));
 
+  // A repository that is not on this machine has no folder, not even the working folder.
+  const fs::path working_folder = fs::current_path();
+  fs::current_path(folder / "app");
+  config.code_repos = {{"app", ""}};
+  EXPECT_THAT(docs("specs/c.md", config), IsEmpty());
+  fs::current_path(working_folder);
+
+  config.code_repos = {{"app", (folder / "app").string()}};
   const testing::Folder elsewhere;
   elsewhere.write("private.md", "");
   elsewhere.write("deep/shared.md", "");
@@ -140,6 +148,14 @@ TEST_F(CardReading, only_documents_up_to_the_cap_stand_whole) {
   EXPECT_FALSE(context.docs[1].whole);
   EXPECT_EQ(context.items[2].kind, "doc-sections");
   EXPECT_EQ(context.items[2].tokens, 0) << "search does not cover specs";
+}
+
+TEST_F(CardReading, needs_no_place_for_the_index) {
+  write("tarnvel.yml", "");
+  write("cards/a/K-1.md", "---\ncard: {key: K-1, task: pay}\n---\ndocs/large.md\n");
+  write("docs/large.md", std::string(knowledge::KB_INDEX_CAP, 'x') + "\n## Invoices\npay\n");
+  write("docs/_kb_index.json/in the way", "");
+  EXPECT_EQ(card_context(cfg(), "K-1").docs[0].sections.at(0).hit.heading, "Invoices");
 }
 
 TEST_F(CardReading, a_plain_card_stands_alone) {

@@ -17,8 +17,6 @@ using config::Config;
 
 // ---- Where cards lie
 
-/// Whether a section's folder or a card's file can have that name: readers of cards skip some.
-bool _is_usable_name(std::string_view name);
 /// The folder name of a story title; "misc" when nothing is left of it.
 std::string _slug(std::string_view title);
 /// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the

@@ -9,6 +9,7 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/paths.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/config.h"
 
@@ -89,11 +90,24 @@ struct SectionFiles {
 /// here, in any letter case there. `OsError` when the cards folder cannot be listed.
 std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::string>& only = {});
 
+/// The place of a card's file in its section: T2.md before T10.md; names that differ only in letter case or
+/// leading zeros stand in the order of their bytes.
+struct FileOrder {
+  NaturalKey pieces;
+  std::string name;
+
+  bool operator<(const FileOrder& other) const;
+  bool operator==(const FileOrder& other) const { return name == other.name; }
+};
+FileOrder natural_key(std::string_view name);
+
 /// Reads every card of the hub afresh, on all cores. `OsError` when the cards folder cannot be listed.
 Sections collect(const Config& cfg);
 std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config& cfg);
-/// Whether file name `a` comes before `b` in natural order: T2.md before T10.md.
-bool natural_less(std::string_view a, std::string_view b);
+
+/// What people should look into although the cards can be read, a line each: keys that several cards have,
+/// and statuses and dependencies that the hub does not know.
+std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections);
 
 /// Readings of a card's body, the text after the front matter.
 DodCount dod_count(std::string_view body);

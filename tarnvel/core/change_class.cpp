@@ -1,7 +1,5 @@
 #include "tarnvel/core/change_class.h"
 
-#include <algorithm>
-
 #include "tarnvel/base/text.h"
 
 namespace tarnvel::change_class {
@@ -9,11 +7,6 @@ namespace {
 
 /// Work in these layers never shows to a user.
 constexpr std::array<std::string_view, 2> HIDDEN_LAYERS = {"database", "integration"};
-
-template <typename Range, typename T>
-bool contains(const Range& range, const T& item) {
-  return std::find(std::begin(range), std::end(range), item) != std::end(range);
-}
 
 struct Suggestion {
   std::string value, reason;

@@ -178,7 +178,8 @@ class HubMutex {
   int depth_ = 0;
   std::optional<FileLock> processes_;
 };
-/// Held by every writer of the hub's `tarnvel.yml`.
+/// Held by whoever changes more than a single card of the hub: its `tarnvel.yml`, its lists, its hierarchy.
+/// Take it before any other lock, and never while an agent works.
 HubMutex& config_lock(const fs::path& hub);
 
 /// The text as a double-quoted YAML scalar on one line.

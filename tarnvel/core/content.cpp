@@ -14,7 +14,7 @@ std::atomic<Service*> current = &built_in;
 /// A file of the install by its plain name; `missing` is the message when it is not there.
 fs::path installed_file(const std::string& folder, const std::string& name, const std::string& missing) {
   const fs::path file = data_folder() / folder / name;
-  if (name != safe_name(name) || !is_file(file)) throw ContentUnavailable(missing);
+  if (!is_plain_name(name) || !is_file(file)) throw ContentUnavailable(missing);
   return file;
 }
 

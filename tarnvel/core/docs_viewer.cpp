@@ -125,8 +125,7 @@ DocsFileView docs_file(const fs::path& root, std::string_view path) {
   while (view.path.ends_with('/')) view.path.pop_back();
 
   const std::vector<std::string_view> parts = split(view.path, "/");
-  if (view.path.empty() || std::ranges::find(parts, "..") != parts.end() ||
-      view.path.find(':') != std::string::npos) {
+  if (view.path.empty() || contains(parts, "..") || view.path.find(':') != std::string::npos) {
     throw DocsError(422, "path must be relative and inside docs/ — traversal refused");
   }
 

@@ -25,8 +25,7 @@ std::size_t count_code_pages(const fs::path& docs) {
   constexpr std::array<std::string_view, 5> OTHERS = {MAIN_PAGE, TESTING_PAGE, "README.md", "summary.md",
                                                       "requirements-inbox.md"};
   return static_cast<std::size_t>(std::ranges::count_if(list_names(docs), [&](const std::string& name) {
-    return suffix(name) == ".md" && !name.starts_with('_') &&
-           std::ranges::find(OTHERS, name) == OTHERS.end() && is_file(docs / name);
+    return suffix(name) == ".md" && !name.starts_with('_') && !contains(OTHERS, name) && is_file(docs / name);
   }));
 }
 

@@ -17,9 +17,7 @@ constexpr double LOG_TIMEOUT = 60;  // for a whole history
 std::optional<std::string> git_output(std::vector<std::string> args, const fs::path& folder,
                                       double timeout = TIMEOUT) {
   args.insert(args.begin(), {"-c", "credential.helper="});
-  std::optional<identity::GitResult> result = identity::_git(args, folder, timeout);
-  if (!result || result->returncode != 0) return {};
-  return std::move(result->out);
+  return identity::_git_output(args, folder, timeout);
 }
 
 std::string one_answer(const std::vector<std::string>& args, const fs::path& folder) {

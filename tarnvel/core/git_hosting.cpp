@@ -1,7 +1,5 @@
 #include "tarnvel/core/git_hosting.h"
 
-#include <algorithm>
-
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/http.h"
@@ -41,7 +39,7 @@ std::vector<std::string> missing_scopes(const std::string& body) {
     const Value& detail = answer.get("error").get("detail");
     const List& granted = detail.get("granted").list();
     for (const Value& scope : detail.get("required").list()) {
-      if (std::ranges::find(granted, scope) == granted.end()) missing.push_back(text_form(scope));
+      if (!contains(granted, scope)) missing.push_back(text_form(scope));
     }
   } catch (const ParseError&) {
     return {};

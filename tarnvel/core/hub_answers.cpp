@@ -7,6 +7,8 @@
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/packs.h"
 
 namespace tarnvel::hub_answers {
 
@@ -91,12 +93,6 @@ class Entry {
   std::string field_;
 };
 
-bool is_id(std::string_view s) {
-  return !s.empty() && s.front() != '-' && std::ranges::all_of(s, [](char c) {
-    return (c >= 'a' && c <= 'z') || is_ascii_digit(c) || c == '-';
-  });
-}
-
 /// What is written into the configuration without quotes.
 void check_word(std::string_view field, std::string_view what, std::string_view word) {
   bool plain = !word.empty();
@@ -112,7 +108,7 @@ void check_word(std::string_view field, std::string_view what, std::string_view 
 
 std::string read_id(const Entry& answers) {
   std::string id = answers.needed("id");
-  if (!is_id(id) || id.size() > LONGEST_ID) {
+  if (!packs::is_id(id) || id.size() > LONGEST_ID) {
     refuse("id",
            "the project id must be 1 to 40 lower-case letters, digits and hyphens, and must not begin "
            "with a hyphen, got " +
@@ -129,8 +125,8 @@ std::string read_name(const Entry& answers) {
 
 std::string read_hub_name(const Entry& answers) {
   std::string name = answers.text("hub_name");
-  const bool plain = !name.starts_with('.') && safe_name(name) == name && !trim(name).empty();
-  if (!name.empty() && !plain) refuse("hub_name", literal(name) + " is not a plain folder name");
+  const bool usable = is_plain_name(name) && !trim(name).empty();
+  if (!name.empty() && !usable) refuse("hub_name", literal(name) + " is not a plain folder name");
   return name;
 }
 
@@ -148,7 +144,7 @@ Map read_business(const Entry& answers) {
   if (!answers.get("business").is_map()) return business;
   const Entry values(answers.get("business"), "business");
   for (const auto& [key, value] : answers.get("business").map()) {
-    check_word("business", "the names of business data", key);
+    if (!key_ok(key)) refuse("business", literal(key) + " cannot be the name of business data");
     business.set(key, value.is_list() ? Value(values.texts(key)) : Value(values.text(key)));
   }
   return business;
@@ -159,7 +155,7 @@ std::vector<config::Section> read_sections(const Entry& answers) {
   std::set<std::string> names;
   for (const Entry& entry : answers.entries("sections")) {
     const config::Section section{entry.needed("name"), entry.text("title"), entry.texts("aliases")};
-    if (!is_id(section.name)) {
+    if (!packs::is_id(section.name)) {
       refuse("sections", "a section name must be made of lower-case letters, digits and hyphens, got " +
                              literal(section.name));
     }

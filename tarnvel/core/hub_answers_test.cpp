@@ -18,7 +18,7 @@ code: 007
 deadline: 2025-03-05
 port: 9000
 flow_metrics: off
-business: { vat: 12, markets: [no, de] }
+business: { legal name: 12, markets: [no, de] }
 remote_repos: [{ url: "https://ana:secret@host/x.git" }, { url: " " }]
 knowledge: [{ path: docs }, { path: "" }]
 sections: [{ name: ops, title: "Ops: on call", aliases: [on, Straße] }]
@@ -27,7 +27,7 @@ team: [{ name: Ana }, { name: Ben, hours: 7.50 }]
   EXPECT_EQ(a.id + " " + a.name + " " + a.code + " " + a.deadline, "no yes 007 2025-03-05");
   EXPECT_EQ(a.port, 9000);
   EXPECT_FALSE(a.flow_metrics);
-  EXPECT_EQ(json_line(a.business), R"({"vat": "12", "markets": ["no", "de"]})");
+  EXPECT_EQ(json_line(a.business), R"({"legal name": "12", "markets": ["no", "de"]})");
   EXPECT_THAT(a.remote_repos, ElementsAre("https://host/x.git"));
   ASSERT_EQ(a.knowledge.size(), 1U);
   EXPECT_EQ(a.knowledge[0].kind, "other");
@@ -55,7 +55,7 @@ TEST(CheckAnswers, NamesTheAnswerThatCannotBeUsed) {
       {"hub_name", R"({"id": "a", "name": "a", "hub_name": "a/b"})"},
       {"hub_name", R"({"id": "a", "name": "a", "hub_name": ".."})"},
       {"profile", R"({"id": "a", "name": "a", "profile": "a: b"})"},
-      {"business", R"({"id": "a", "name": "a", "business": {"a b": 1}})"},
+      {"business", R"({"id": "a", "name": "a", "business": {"a: b": 1}})"},
       {"repos", R"({"id": "a", "name": "a", "repos": [{"id": "x"}]})"},
       {"repos", R"({"id": "a", "name": "a", "repos": ["x"]})"},
       {"knowledge", R"({"id": "a", "name": "a", "knowledge": [{"path": "x", "kind": "a, b"}]})"},

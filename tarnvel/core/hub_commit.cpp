@@ -1,8 +1,8 @@
 #include "tarnvel/core/hub_commit.h"
 
-#include <algorithm>
 #include <string_view>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
@@ -26,7 +26,7 @@ Args with_files(Args args, const std::vector<std::string>& files) {
 }
 
 void add_new(std::vector<std::string>& list, std::string_view item) {
-  if (!item.empty() && std::ranges::find(list, item) == list.end()) list.emplace_back(item);
+  if (!item.empty() && !contains(list, item)) list.emplace_back(item);
 }
 
 /// What went wrong in a failed run, on one line.
@@ -129,6 +129,14 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
     return result;
   }
   result.root = root->string();
+
+  // Agents that share a clone do this at the same moment, and git would refuse all but the first.
+  std::optional<FileLock> turn;
+  try {
+    turn.emplace(*root / ".git/dovrask.lock", options.timeout);
+  } catch (const OsError&) {
+    // git itself tells what is wrong
+  }
   result.note = commit(*root, relative_files(hub, *root, paths), message, options);
   if (!result.note.empty()) return result;
 

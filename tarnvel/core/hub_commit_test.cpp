@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "tarnvel/base/http.h"
 #include "tests/support/folder.h"
 
@@ -94,6 +96,22 @@ TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
   folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\nsleep 20\n");
   folder.write("repo/hub/a.md", "3\n");
   EXPECT_EQ(note({"a.md"}, {.timeout = 1.5}), "push did not finish within 1 s — the commit stays local");
+}
+
+TEST_F(HubCommit, many_at_once_take_turns) {
+  add_origin();
+  std::vector<std::string> notes(6);
+  {
+    std::vector<std::jthread> agents;
+    for (std::size_t i = 0; i < notes.size(); ++i) {
+      agents.emplace_back([&, i] {
+        const std::string name = std::to_string(i) + ".md";
+        folder.write("repo/hub/" + name, "x\n");
+        notes[i] = note({name});
+      });
+    }
+  }
+  EXPECT_THAT(notes, ::testing::Each(""));
 }
 
 TEST_F(HubCommit, failures_of_git_are_told_on_one_line) {

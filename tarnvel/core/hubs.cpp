@@ -40,7 +40,7 @@ std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
   try {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
       const std::string name = entry.path().filename().string();
-      if (name.starts_with('.') || std::ranges::find(SKIP, name) != std::end(SKIP)) continue;
+      if (name.starts_with('.') || contains(SKIP, name)) continue;
       std::error_code unreadable;  // a link that leads nowhere must not hide its neighbours
       if (entry.is_directory(unreadable)) found.push_back(entry.path());
     }
@@ -102,10 +102,7 @@ std::string ambiguous_message(std::string_view pid, const std::vector<fs::path>&
 std::string_view short_guid(std::string_view guid) { return first(trim(guid), SHORT_GUID); }
 
 /// Guids come from outside: one that could lead to another folder names none.
-bool is_folder_name(std::string_view guid) {
-  return !guid.empty() && guid != "." && guid != ".." &&
-         guid.find_first_of(SEPARATORS) == std::string_view::npos;
-}
+bool is_folder_name(std::string_view guid) { return is_plain_name(guid, Style::WINDOWS); }
 
 }  // namespace
 

@@ -33,8 +33,7 @@ std::string clean(std::string_view name) {
   std::string text = decode_lossy(std::string(name)), out;
   for (std::size_t pos = 0; pos < text.size();) {
     char32_t c = next_char(text, pos);
-    bool control = c < 0x20 || (c >= 0x7F && c <= 0x9F);
-    if (!control || is_space(c)) append_char(out, c);
+    if (!is_control(c) || is_space(c)) append_char(out, c);
   }
   return collapse(out);
 }
@@ -112,6 +111,13 @@ std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::pa
   RunResult result = run(argv, {.cwd = cwd, .env = std::move(variables), .input = input, .timeout = timeout});
   if (!result.ran()) return {};
   return GitResult{result.code, std::move(result.out), std::move(result.err)};
+}
+
+std::optional<std::string> _git_output(const std::vector<std::string>& args, const fs::path& cwd,
+                                       double timeout) {
+  std::optional<GitResult> result = _git(args, cwd, timeout);
+  if (!result || result->returncode != 0) return {};
+  return std::move(result->out);
 }
 
 }  // namespace tarnvel::identity

@@ -5,7 +5,6 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/card_lines.h"
-#include "tarnvel/core/config.h"
 
 namespace tarnvel::labels {
 namespace {
@@ -20,7 +19,7 @@ constexpr std::size_t LONGEST_NAME = 60;
 bool fits_in_list(std::string_view name) {
   for (std::size_t pos = 0; pos < name.size();) {
     const char32_t c = next_char(name, pos);
-    if (c == ',' || c < 0x20 || (c >= 0x7F && c <= 0x9F)) return false;
+    if (c == ',' || is_control(c)) return false;
   }
   return true;
 }
@@ -85,7 +84,7 @@ Value labels_model(const fs::path& hub) {
   }
   Names unlisted;
   for (const auto& [label, count] : usage) {
-    if (std::ranges::find(cfg.labels, label) == cfg.labels.end()) unlisted.push_back(label);
+    if (!contains(cfg.labels, label)) unlisted.push_back(label);
   }
   std::ranges::stable_sort(unlisted, {}, lower);
   return Map{{"ok", true}, {"labels", cfg.labels}, {"usage", std::move(usage)}, {"unlisted", unlisted}};
@@ -94,7 +93,7 @@ Value labels_model(const fs::path& hub) {
 Value add_label(const fs::path& hub, std::string_view name) {
   const std::string label = valid_name(name);
   const std::lock_guard lock(config::config_lock(hub));
-  Names labels = config::load_config(hub).labels;
+  Names labels = _load_to_change(hub, KEY).labels;
   const auto listed = find_label(labels, label);
   if (listed == labels.end()) {
     labels.push_back(label);
@@ -108,7 +107,7 @@ Value add_label(const fs::path& hub, std::string_view name) {
 
 Value remove_label(const fs::path& hub, std::string_view name) {
   const std::lock_guard lock(config::config_lock(hub));
-  Names labels = config::load_config(hub).labels;
+  Names labels = _load_to_change(hub, KEY).labels;
   const auto listed = find_label(labels, collapse(name));
   if (listed == labels.end()) return Map{{"ok", true}, {"changed", false}};
   labels.erase(listed);
@@ -119,7 +118,7 @@ Value rename_label(const fs::path& hub, std::string_view name, std::string_view 
                    std::string_view surface) {
   const std::string old_label = collapse(name), label = valid_name(to);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = config::load_config(hub);
+  const config::Config cfg = _load_to_change(hub, KEY);
   Names labels = cfg.labels;
   const auto listed = find_label(labels, old_label);
   if (listed == labels.end()) {
@@ -151,6 +150,14 @@ bool _same_name(std::string_view a, std::string_view b) { return a == b || lower
 
 Names::const_iterator _find_name(const Names& names, std::string_view name) {
   return std::ranges::find_if(names, [&](const std::string& other) { return _same_name(other, name); });
+}
+
+config::Config _load_to_change(const fs::path& hub, const std::string& list) {
+  config::Config cfg = config::load_config(hub);
+  for (const std::string& warning : cfg.warnings) {
+    if (warning.starts_with(list + ": ")) throw refusal(400, warning + " — put it in quotes first");
+  }
+  return cfg;
 }
 
 std::string _list_block(std::string_view header, const Names& names) {

@@ -9,6 +9,7 @@
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
 
 /// The hub's list of card labels, kept in `tarnvel.yml`.
 ///
@@ -40,6 +41,9 @@ bool _same_name(std::string_view a, std::string_view b);
 /// The place of the first such name; the end when there is none.
 std::vector<std::string>::const_iterator _find_name(const std::vector<std::string>& names,
                                                     std::string_view name);
+/// The hub's configuration, to change one of its lists. `StatusError` while that holds an entry which is no
+/// text for YAML, like `- Bug: urgent`: it would vanish.
+config::Config _load_to_change(const fs::path& hub, const std::string& list);
 /// A list for `tarnvel.yml`: the line `header`, then the names in quotes.
 std::string _list_block(std::string_view header, const std::vector<std::string>& names);
 /// Gives `change` the front matter of every card that `concerns` picks, side by side, and writes what it

@@ -58,6 +58,15 @@ TEST_F(Labels, are_added_and_removed_on_the_list_alone) {
   EXPECT_THAT(listed(), ElementsAre("#1: \"x\" [y]"));
 }
 
+TEST_F(Labels, do_not_vanish_when_people_forgot_the_quotes) {
+  const std::string text = "labels:\n  - api\n  - team: web\n";
+  hub.write("tarnvel.yml", text);
+  EXPECT_THROW(add_label(hub.path(), "Ops"), StatusError);
+  EXPECT_THROW(remove_label(hub.path(), "api"), StatusError);
+  EXPECT_THROW(rename_label(hub.path(), "api", "API", "ana", "live board"), StatusError);
+  EXPECT_EQ(hub.read("tarnvel.yml"), text);
+}
+
 TEST_F(Labels, names_must_fit_in_a_text_with_commas) {
   const auto add = [&](const std::string& name) { return refused([&] { add_label(hub.path(), name); }); };
   EXPECT_EQ(add(" "), "400 label ' ' is not a valid name (1-60 characters, no commas)");

@@ -10,7 +10,6 @@
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
-#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/config.h"
 
@@ -18,7 +17,9 @@
 /// project's code and deadline.
 ///
 /// What is refused is a `NodeError`; besides it only the `ValueError` and `FileExists` of new cards and the
-/// `OsError` of files are to be expected. Any thread. Keys are taken trimmed, in any letter case.
+/// `OsError` of files are to be expected. Any thread: every creating and changing call holds the hub's
+/// `config::config_lock`; who picks a key and makes a card with it needs it around both. Keys are taken
+/// trimmed, in any letter case.
 namespace tarnvel::nodes {
 
 using config::Config;
@@ -37,21 +38,6 @@ struct Author {
   std::optional<Date> today = {};
 };
 
-/// Keeps the other threads and processes of this machine from changing a hub's nodes or taking its next keys.
-/// Every creating and changing call here holds one; who picks a key and makes a card with it needs one around
-/// both. May be nested. Take it before any other lock, never while an agent works.
-class HubLock {
- public:
-  explicit HubLock(const fs::path& hub);
-  ~HubLock();
-  HubLock(const HubLock&) = delete;
-  HubLock& operator=(const HubLock&) = delete;
-
- private:
-  struct State;
-  State& state_;
-};
-
 // ---- Keys and places
 
 /// The keys of all cards.
@@ -59,6 +45,8 @@ std::set<std::string> taken_keys(const Config& cfg);
 /// The next free `<PREFIX>-<number>`, above all that `taken` and the names of card files hold. The title
 /// does not matter.
 std::string next_key(const Config& cfg, std::string_view title, const std::set<std::string>& taken);
+/// The key as a new card may have it; refused when it is no plain key, or a card or a card file has it.
+std::string free_key(const Config& cfg, std::string_view given);
 /// The card's folder relative to the hub, with "/".
 std::string node_rel_dir(const Config& cfg, const fs::path& card);
 

@@ -82,8 +82,12 @@ struct SectionBlueprint {
   bool operator==(const SectionBlueprint&) const = default;
 };
 
-/// Whether a new hub can have such a section: the name becomes a folder below `cards` and stands in
-/// `tarnvel.yml` without quotes.
+/// A lower-case letter or digit, then lower-case letters, digits and dashes: the form of ids.
+bool is_id(std::string_view s);
+/// Whether readers of cards see a folder or a card file of that name; they skip those that begin with "_".
+bool is_visible_name(std::string_view name);
+/// Whether a new hub can have such a section: a visible folder, whose name stands in `tarnvel.yml` without
+/// quotes.
 bool is_section_name(std::string_view name);
 
 /// A ready-made workflow that a hub can take over; its statuses may carry limits.

@@ -1,8 +1,6 @@
 #include "tarnvel/core/registry.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <functional>
 #include <iostream>
 #include <mutex>
@@ -12,7 +10,6 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
-#include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
 
 namespace tarnvel::registry {
@@ -193,9 +190,7 @@ void set_retention(std::optional<double> days) {
     throw ValueError("retention days must be a number from 0 to 36500");
   }
   update([&](Map& root, Map&) {
-    Value value;
-    if (days) value = *days == std::floor(*days) ? Value(static_cast<std::int64_t>(*days)) : Value(*days);
-    root.set("retention_days", value);
+    root.set("retention_days", days ? number_value(*days) : Value());
     return true;
   });
 }

@@ -156,7 +156,7 @@ void note_human_edit(const fs::path& card, const std::optional<std::string>& blo
     std::string path = path_text(resolve(card));
     fs::path folder = registry::registry_folder() / "request-edits";
     private_folder(folder);
-    Map note = {{"path", path}, {"at", utc_micros(wall_now())}, {"block", block ? Value(*block) : Value()}};
+    Map note = {{"path", path}, {"at", utc_micros(wall_now())}, {"block", or_null(block)}};
     write_private(folder / (sha256_hex(path).substr(0, 32) + ".json"), json_line(note) + "\n");
   } catch (const std::exception& error) {
     swallowed("The note of a person's edit of " + card.string() + " was not written", error);

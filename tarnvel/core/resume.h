@@ -37,7 +37,7 @@ struct SectionBriefing {
   int tracker_tokens = 0;
   int tokens = 0;  // of the text without its ledger line
 };
-/// `section` is an id or an alias in any letter case. `ValueError` for an unknown one.
+/// `section` is an id or an alias in any letter case, or a section folder. `ValueError` for an unknown one.
 SectionBriefing resume_context(const Config& cfg, std::string_view section);
 /// No line end follows the last line. `ledger` adds a line with what the briefing costs and saves.
 std::string format_resume(const SectionBriefing& ctx, bool ledger = true);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/json.h"
@@ -23,9 +22,8 @@ struct Verdict {
 
 /// What git prints, trimmed; nothing when it fails.
 std::optional<std::string> git_output(const fs::path& folder, const std::vector<std::string>& args) {
-  const std::optional<identity::GitResult> result = identity::_git(args, folder, GIT_TIMEOUT);
-  if (!result || result->returncode != 0) return {};
-  return std::string(trim(result->out));
+  const std::optional<std::string> output = identity::_git_output(args, folder, GIT_TIMEOUT);
+  return output ? std::optional<std::string>(trim(*output)) : std::nullopt;
 }
 
 bool lies_below(const fs::path& folder, const fs::path& top) {
@@ -75,11 +73,6 @@ bool is_due(const Value& trashed_at, Time now, double days) {
   return trashed && now - *trashed >= policy;
 }
 
-/// 30 rather than 30.0.
-Value day_count(double days) {
-  return days == std::trunc(days) ? Value(static_cast<std::int64_t>(days)) : Value(days);
-}
-
 void append_audit(const Map& record) {
   const fs::path folder = registry::_registry_file().parent_path();
   make_folders(folder);
@@ -117,7 +110,7 @@ TrashSweepReport sweep_trash(const SweepOptions& options) {
       append_audit({{"ts", utc_seconds(now)},
                     {"guid", guid},
                     {"path", path},
-                    {"policy_days", day_count(*report.policy)},
+                    {"policy_days", number_value(*report.policy)},
                     {"recoverable", recoverable},
                     {"forced", hub.forced},
                     {"reason", reason}});

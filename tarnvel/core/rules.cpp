@@ -42,8 +42,7 @@ std::string cleaned(std::string_view text) {
     char32_t c = next_char(text, pos);
     if (c == '\r' && pos < text.size() && text[pos] == '\n') continue;
     if (c == '\r' || c == 0x85 || c == 0x2028 || c == 0x2029) c = '\n';
-    const bool control = c < ' ' || (c >= 0x7F && c <= 0x9F);
-    if (!control || c == '\t' || c == '\n') append_char(plain, c);
+    if (!is_control(c) || c == '\t' || c == '\n') append_char(plain, c);
   }
   std::vector<std::string> lines;
   for (const std::string_view line : lines_lf(plain)) lines.emplace_back(trim_right(line));

@@ -83,12 +83,12 @@ bool ends_block(std::string_view line) {
   return !trim(line).empty() && indentation(line) == 0 && !line.starts_with('#') && !line.starts_with("- ");
 }
 
-/// The lines below the header; the whole file when there is none.
+/// The lines below the header.
 struct Block {
   std::optional<std::size_t> header;
   std::size_t begin = 0, end = 0;
 
-  explicit Block(const Lines& lines) : end(lines.size()) {
+  explicit Block(const Lines& lines) {
     const auto found = std::ranges::find_if(lines, is_header);
     if (found == lines.end()) return;
     header = found - lines.begin();
@@ -147,10 +147,6 @@ void add_entries(Lines& lines, const std::vector<Section>& sections) {
   if (!trim(lines.back()).empty()) lines.emplace_back();
 }
 
-bool is_plain_folder(std::string_view name) {
-  return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\") == std::string_view::npos;
-}
-
 std::string title_of(const Section& section) {
   return section.title.empty() ? display_name(section.name) : section.title;
 }
@@ -160,8 +156,7 @@ std::size_t count_cards(const fs::path& folder) {
   std::error_code failed;
   for (fs::recursive_directory_iterator entry(folder, failed), end; !failed && entry != end;
        entry.increment(failed)) {
-    const bool own = entry.depth() == 0 &&
-                     std::ranges::find(NO_CARDS, entry->path().filename().string()) != NO_CARDS.end();
+    const bool own = entry.depth() == 0 && contains(NO_CARDS, entry->path().filename().string());
     if (!own && is_file(entry->path())) ++cards;
   }
   if (failed) throw_os_error(failed.value(), folder.string());
@@ -178,7 +173,7 @@ std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<
   for (Section section : wanted) {
     section.name = trim(section.name);
     if (section.name.empty()) continue;
-    if (std::ranges::find(known, section.name) == known.end()) {
+    if (!contains(known, section.name)) {
       check_section_name(section.name);
       known.push_back(section.name);
       added.push_back(section.name);
@@ -220,7 +215,7 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
 
 bool delete_section(const fs::path& hub, std::string_view name) {
   name = trim(name);
-  if (!is_plain_folder(name)) return false;
+  if (!is_plain_name(name)) return false;
   const fs::path folder = hub / "cards" / name;
   const bool has_folder = is_dir(folder);
   if (const std::size_t cards = has_folder ? count_cards(folder) : 0; cards > 0) {

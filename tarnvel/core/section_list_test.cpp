@@ -145,6 +145,9 @@ TEST(DeleteSection, NeedsNoEntryOrNoFolder) {
   hub.write("tarnvel.yml", "sections:\n  - name: api\n\n");
   EXPECT_TRUE(delete_section(hub.path(), "api"));
   EXPECT_EQ(hub.read("tarnvel.yml"), "sections:\n\n");
+  hub.write("tarnvel.yml", "environments:\n  - name: api\n");
+  EXPECT_FALSE(delete_section(hub.path(), "api"));
+  EXPECT_EQ(hub.read("tarnvel.yml"), "environments:\n  - name: api\n");
 }
 
 }  // namespace

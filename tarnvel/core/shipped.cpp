@@ -18,11 +18,6 @@ namespace {
 
 using cards::CardRecord;
 
-template <typename Range>
-bool contains(const Range& range, std::string_view word) {
-  return std::find(range.begin(), range.end(), word) != range.end();
-}
-
 /// The texts of a list, the keys of a mapping or a single text, without blank ones. Numbers keep their
 /// spelling: release 1.10 is not 1.1.
 std::vector<std::string> texts_of(const Value& v) {
@@ -137,15 +132,11 @@ std::string hours(double est, double spent) {
   return fixed(est, 1) + "h est / " + fixed(spent, 1) + "h spent";
 }
 
-const std::string& or_else(const std::string& text, const std::string& fallback) {
-  return text.empty() ? fallback : text;
-}
-
 void print_row(std::ostream& out, const ShippedRow& row) {
   out << "   " << date_text(*row.finish) << "  " << lane_mark(row.bucket) << ' ' << row.key << "  ["
-      << or_else(row.extras.layer, "?") << "]  " << or_else(row.status, row.bucket) << "  @"
-      << or_else(row.assignee, "unassigned") << "  " << hours(row.est, row.spent) << '\n';
-  out << "      task: " << or_else(row.task, "(untitled)") << '\n';
+      << field_text(row.extras.layer, "?") << "]  " << field_text(row.status, row.bucket) << "  @"
+      << field_text(row.assignee, "unassigned") << "  " << hours(row.est, row.spent) << '\n';
+  out << "      task: " << field_text(row.task, "(untitled)") << '\n';
   if (!row.extras.summary.empty() && row.extras.summary != row.task) {
     out << "      summary: " << row.extras.summary << '\n';
   }
@@ -273,8 +264,8 @@ void print_shipped(const config::Config& cfg, const ShippedResult& result) {
       << " card(s) in lane with no dated finish in the Progress log\n"
          "   (cannot be windowed — ask whether each belongs in this release)\n";
   for (const ShippedRow& row : result.undated) {
-    out << "   " << lane_mark(row.bucket) << ' ' << row.key << "  " << or_else(row.status, row.bucket) << "  "
-        << row.card << '\n';
+    out << "   " << lane_mark(row.bucket) << ' ' << row.key << "  " << field_text(row.status, row.bucket)
+        << "  " << row.card << '\n';
   }
 }
 

@@ -15,9 +15,6 @@ using ::testing::IsEmpty;
 
 class Shipped : public ::testing::Test {
  protected:
-  void add(const std::string& file, const std::string& fields) const {
-    hub.write("cards/" + file, "---\ncard: {" + fields + "}\n---\n");
-  }
   config::Config cfg() const {
     hub.write("tarnvel.yml", "project: {id: shop, name: Shop}\nsections: [{name: beta, title: Beta site}]\n");
     return config::load_config(hub.path());
@@ -47,14 +44,14 @@ TEST(Lanes, of_an_option) {
 }
 
 TEST_F(Shipped, lists_the_window_in_order_and_undated_cards_apart) {
-  add("a/1.md", "key: P-10, status: Done, finishedOn: 2025-03-02");
-  add("a/2.md", "key: P-9, status: Done, finishedOn: 2025-03-02");
-  add("a/3.md", "key: P-1, status: To Test, finishedOn: 2025-03-05");
-  add("a/4.md", "key: P-2, status: Done, finishedOn: 2025-03-01");
-  add("a/5.md", "key: P-3, status: Done, finishedOn: 2025-03-06");
-  add("b/6.md", "key: P-5, status: Done");
-  add("b/7.md", "key: P-4, status: Done");
-  add("b/8.md", "key: P-6, status: In Progress, finishedOn: 2025-03-03");
+  hub.write_card("a/1.md", "key: P-10, status: Done, finishedOn: 2025-03-02");
+  hub.write_card("a/2.md", "key: P-9, status: Done, finishedOn: 2025-03-02");
+  hub.write_card("a/3.md", "key: P-1, status: To Test, finishedOn: 2025-03-05");
+  hub.write_card("a/4.md", "key: P-2, status: Done, finishedOn: 2025-03-01");
+  hub.write_card("a/5.md", "key: P-3, status: Done, finishedOn: 2025-03-06");
+  hub.write_card("b/6.md", "key: P-5, status: Done");
+  hub.write_card("b/7.md", "key: P-4, status: Done");
+  hub.write_card("b/8.md", "key: P-6, status: In Progress, finishedOn: 2025-03-03");
   const Query window{.since = day("2025-03-02"), .until = day("2025-03-05")};
   const ShippedResult both = shipped(cfg(), window);
   EXPECT_THAT(keys(both.rows), ElementsAre("P-10", "P-9", "P-1"));
@@ -68,11 +65,11 @@ TEST_F(Shipped, lists_the_window_in_order_and_undated_cards_apart) {
 }
 
 TEST_F(Shipped, picked_cards_are_listed_whatever_their_state) {
-  add("a/1.md", "key: P-1, status: To Do");
-  add("a/2.md", "key: P-2, status: Done, finishedOn: 2025-03-05");
-  add("a/3.md", "key: P-3, status: Done, finishedOn: 2025-03-05");
-  add("a/4.md", "key: S-1, type: story");
-  add("a/5.md", "key: N-1, type: release-note, status: Done");
+  hub.write_card("a/1.md", "key: P-1, status: To Do");
+  hub.write_card("a/2.md", "key: P-2, status: Done, finishedOn: 2025-03-05");
+  hub.write_card("a/3.md", "key: P-3, status: Done, finishedOn: 2025-03-05");
+  hub.write_card("a/4.md", "key: S-1, type: story");
+  hub.write_card("a/5.md", "key: N-1, type: release-note, status: Done");
   const ShippedResult picked =
       shipped(cfg(), {.until = day("2020-01-01"), .keys = {" p-1 ", "", "P-2", "S-1", "N-1"}});
   EXPECT_THAT(keys(picked.rows), ElementsAre("P-2"));
@@ -81,9 +78,9 @@ TEST_F(Shipped, picked_cards_are_listed_whatever_their_state) {
 }
 
 TEST_F(Shipped, released_cards_stand_apart_on_request) {
-  add("a/1.md", "key: P-1, status: Done, finishedOn: 2025-03-05, releasedIn: [v1]");
-  add("a/2.md", "key: P-2, status: Done, releasedIn: v1");
-  add("a/3.md", "key: P-3, status: Done, finishedOn: 2025-03-05, releasedIn: ['', ' ']");
+  hub.write_card("a/1.md", "key: P-1, status: Done, finishedOn: 2025-03-05, releasedIn: [v1]");
+  hub.write_card("a/2.md", "key: P-2, status: Done, releasedIn: v1");
+  hub.write_card("a/3.md", "key: P-3, status: Done, finishedOn: 2025-03-05, releasedIn: ['', ' ']");
   const ShippedResult result = shipped(cfg(), {.since = day("2025-03-05"), .exclude_released = true});
   EXPECT_THAT(keys(result.rows), ElementsAre("P-3"));
   EXPECT_THAT(keys(result.undated), IsEmpty());
@@ -91,7 +88,8 @@ TEST_F(Shipped, released_cards_stand_apart_on_request) {
 }
 
 TEST_F(Shipped, json_of_a_row) {
-  add("beta/1.md",
+  hub.write_card(
+      "beta/1.md",
       "key: P-1, task: Pay, status: Done, finishedOn: 2025-03-05, estimateHours: 2, summary: 42, layer: 0, "
       "components: api, entities: [' a ', '', 3], releasedIn: 3, documentedIn: [1.10]");
   const Value json = to_json(shipped(cfg(), {.since = day("2025-03-01"), .classify = true}));
@@ -108,12 +106,13 @@ TEST_F(Shipped, json_of_a_row) {
 }
 
 TEST_F(Shipped, report) {
-  add("alpha/1.md",
-      "key: P-2, task: Log in, status: To Test, finishedOn: 2025-03-02, estimateHours: 2.25, "
-      "spentHours: 0.35, layer: web, assignee: ana, summary: Log in, components: [a, b]");
-  add("beta/2.md", "key: P-1, status: Done, finishedOn: 2025-03-01, estimateHours: 1, summary: Words");
-  add("beta/3.md", "key: P-3, task: Late, status: Done, finishedOn: 2025-03-03, estimateHours: 1");
-  add("beta/4.md", "key: P-4, status: Done");
+  hub.write_card("alpha/1.md",
+                 "key: P-2, task: Log in, status: To Test, finishedOn: 2025-03-02, estimateHours: 2.25, "
+                 "spentHours: 0.35, layer: web, assignee: ana, summary: Log in, components: [a, b]");
+  hub.write_card("beta/2.md",
+                 "key: P-1, status: Done, finishedOn: 2025-03-01, estimateHours: 1, summary: Words");
+  hub.write_card("beta/3.md", "key: P-3, task: Late, status: Done, finishedOn: 2025-03-03, estimateHours: 1");
+  hub.write_card("beta/4.md", "key: P-4, status: Done");
   EXPECT_EQ(report({.since = day("2025-01-01"), .until = day("2025-03-31")}),
             R"(== SHIPPED — Shop · window 2025-01-01 → 2025-03-31 · lanes done+totest
    3 card(s) · 4.2h est / 0.3h spent · 1 pending manager acceptance

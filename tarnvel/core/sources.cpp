@@ -37,7 +37,7 @@ const KindRow* kind_row(std::string_view file_name) {
   const std::string extension = suffix(file_name);
   for (const KindRow& row : KINDS) {
     const std::vector<std::string_view> extensions = split(row.extensions, " ");
-    if (std::ranges::find(extensions, extension) != extensions.end()) return &row;
+    if (contains(extensions, extension)) return &row;
   }
   return nullptr;
 }
@@ -237,7 +237,7 @@ class Listing {
   void add_root(const DirRoot& root) {
     const auto enter = [](const std::string& name) {
       constexpr std::string_view SKIP[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
-      return !name.starts_with('.') && std::ranges::find(SKIP, name) == std::end(SKIP);
+      return !name.starts_with('.') && !contains(SKIP, name);
     };
     for (const std::string& name : _files_below(root.root, enter, _is_document, MOST_FILES_PER_ROOT)) {
       add(root.root / name, _kind_of(name), root.note);

@@ -60,7 +60,7 @@ Transitions parse_transitions(const Value& raw, const std::vector<StatusEntry>& 
     std::vector<std::string> next;
     for (const Value& item : value.is_text() ? List{value} : value.list()) {
       std::string to = status_name(item);
-      if (to != from && std::ranges::find(next, to) == next.end()) next.push_back(std::move(to));
+      if (to != from && !contains(next, to)) next.push_back(std::move(to));
     }
     transitions.emplace_back(from, std::move(next));
   }

@@ -38,6 +38,11 @@ std::string plain(std::string_view name) {
   return length(text) > LONGEST_NAME ? std::string(first(text, LONGEST_NAME)) + "…" : text;
 }
 
+/// A section's name as it stands in the round brackets of its heading, which end at the first of their kind.
+std::string plain_id(std::string_view section) {
+  return replace_all(replace_all(plain(section), "(", "["), ")", "]");
+}
+
 std::string long_date(const Date& date) { return format_time(std::chrono::sys_days(date), "%d %b %Y"); }
 
 bool in_hours(const config::Config& cfg) { return cfg.scheduling == "time"; }
@@ -115,7 +120,7 @@ void print_bucket(std::ostream& out, const config::Config& cfg, std::string_view
 }
 
 std::string heading(const config::Config& cfg, const std::string& section) {
-  return "== " + plain(playbooks::_section_title(cfg, section)) + " (" + plain(section) + ") — ";
+  return "== " + plain(playbooks::_section_title(cfg, section)) + " (" + plain_id(section) + ") — ";
 }
 
 void print_state(std::ostream& out, const config::Config& cfg, const cards::SectionCards& section) {
@@ -207,8 +212,8 @@ void print_hub(std::ostream& out, const config::Config& cfg, const cards::Sectio
 cards::Sections::const_iterator find_section(const cards::Sections& sections, const std::string& name) {
   const auto exact = std::ranges::find(sections, name, &cards::SectionCards::section);
   if (exact != sections.end()) return exact;
-  return std::ranges::find_if(sections, [wanted = lower(plain(name))](const cards::SectionCards& section) {
-    return lower(plain(section.section)) == wanted;
+  return std::ranges::find_if(sections, [wanted = lower(plain_id(name))](const cards::SectionCards& section) {
+    return lower(plain_id(section.section)) == wanted;
   });
 }
 

@@ -11,9 +11,6 @@ namespace {
 
 class Summary : public ::testing::Test {
  protected:
-  void add(const std::string& file, const std::string& fields) const {
-    hub.write("cards/" + file, "---\ncard: {" + fields + "}\n---\n");
-  }
   config::Config cfg(const std::string& settings) const {
     hub.write("tarnvel.yml", "project: {id: shop, name: Shop}\n" + settings);
     config::Config cfg = config::load_config(hub.path());
@@ -30,15 +27,16 @@ class Summary : public ::testing::Test {
   }
   void add_backend() const {
     hub.write("cards/backend/_progress.md", "## Immediate next step\n\n- Finish the 🟢 login\n");
-    add("backend/pay/epic.md", "key: EP-1, type: epic, task: Payments");
-    add("backend/pay/checkout/story.md", "key: ST-1, type: story, task: Checkout");
-    add("backend/pay/checkout/1.md", "key: P-1, status: Done, estimateHours: 6, spentHours: 5");
-    add("backend/pay/checkout/2.md", "key: P-2, status: In Progress, estimateHours: 4, assignee: ada");
-    add("backend/pay/checkout/3.md",
-        "key: P-3, task: 'Refunds [EU]', priority: Low, estimateHours: 2, dependsOn: [P-1]");
-    add("backend/pay/checkout/4.md", "key: P-4, task: Receipts, priority: High, estimateHours: 3");
-    add("backend/pay/checkout/5.md", "key: P-5, task: Invoices, dependsOn: [P-4]");
-    add("backend/6.md", "key: P-6, status: Revise, estimateHours: 1");
+    hub.write_card("backend/pay/epic.md", "key: EP-1, type: epic, task: Payments");
+    hub.write_card("backend/pay/checkout/story.md", "key: ST-1, type: story, task: Checkout");
+    hub.write_card("backend/pay/checkout/1.md", "key: P-1, status: Done, estimateHours: 6, spentHours: 5");
+    hub.write_card("backend/pay/checkout/2.md",
+                   "key: P-2, status: In Progress, estimateHours: 4, assignee: ada");
+    hub.write_card("backend/pay/checkout/3.md",
+                   "key: P-3, task: 'Refunds [EU]', priority: Low, estimateHours: 2, dependsOn: [P-1]");
+    hub.write_card("backend/pay/checkout/4.md", "key: P-4, task: Receipts, priority: High, estimateHours: 3");
+    hub.write_card("backend/pay/checkout/5.md", "key: P-5, task: Invoices, dependsOn: [P-4]");
+    hub.write_card("backend/6.md", "key: P-6, status: Revise, estimateHours: 1");
   }
 
   testing::Folder hub;
@@ -46,7 +44,7 @@ class Summary : public ::testing::Test {
 
 TEST_F(Summary, whole_hub) {
   add_backend();
-  add("web-site/7.md", "key: P-7, story: 'Front — STORIES', status: To Test, estimateHours: 2");
+  hub.write_card("web-site/7.md", "key: P-7, story: 'Front — STORIES', status: To Test, estimateHours: 2");
   const std::string state =
       printed(cfg("sections: [{name: web-site}, {name: backend, title: Backend API}]\n"));
   EXPECT_EQ(state.substr(state.find("== EFFICIENCY")), R"(== EFFICIENCY
@@ -66,8 +64,8 @@ TEST_F(Summary, whole_hub) {
 }
 
 TEST_F(Summary, schedule) {
-  add("a/1.md", "key: P-1, estimateHours: 20");
-  add("a/2.md", "key: P-2, estimateHours: 4, status: Done");
+  hub.write_card("a/1.md", "key: P-1, estimateHours: 20");
+  hub.write_card("a/2.md", "key: P-2, estimateHours: 4, status: Done");
   const std::string rest = "20h of 24h left · 2.5 workdays needed at 8 card-hours/day";
   struct Case {
     std::string settings, text;
@@ -93,8 +91,8 @@ TEST_F(Summary, schedule) {
 
 TEST_F(Summary, one_section_offers_its_cards_in_order) {
   add_backend();
-  add("backend/pay/refund/story.md", "key: ST-2, type: story, task: Refund, scope: changed");
-  add("backend/pay/refund/7.md", "key: P-7, task: Ask again");
+  hub.write_card("backend/pay/refund/story.md", "key: ST-2, type: story, task: Refund, scope: changed");
+  hub.write_card("backend/pay/refund/7.md", "key: P-7, task: Ask again");
   const std::string state = printed(cfg("sections: [{name: backend}]\n"), "Backend");
   EXPECT_EQ(state.substr(state.find("   🟢")), R"(   🟢 = can be started now, in this order
    🟢 P-4 [3h] Receipts

@@ -5,6 +5,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/labels.h"
 
@@ -43,14 +44,16 @@ Names clean_list(const Names& names) {
   return cleaned;
 }
 
-/// People may have written the file in a way that gives the new lines another meaning.
-void check_reads_back(const std::string& text, const Names& types) {
+/// The configuration with these types. People may have written it in a way that gives the new lines another
+/// meaning: then it is refused.
+std::string with_types(const std::string& text, const Names& types) {
   std::string fault;
   try {
-    const Value read = yaml_load(text).get(KEY);
-    if (read == Value(types)) return;
+    std::string changed = config::splice_block(text, labels::_list_block(BLOCK_HEADER, types), KEY);
+    const Value read = yaml_load(changed).get(KEY);
+    if (changed == text || read == Value(types)) return changed;
     fault = "rendered " + literal(read) + " ≠ " + literal(types);
-  } catch (const ParseError& error) {
+  } catch (const ValueError& error) {
     fault = error.message();
   }
   throw TypeVocabError(400, "rendered task_types block failed to re-parse: " + fault);
@@ -82,7 +85,10 @@ std::optional<std::string> with_type(std::string_view fm, const std::string& old
   // An earlier line of that name belongs to something else: such a card is left to people.
   if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), is_type_line)) return std::nullopt;
 
-  const std::string_view line = fm.substr(at->line, fm.find('\n', at->line) - at->line);
+  const std::size_t line_end = std::min(fm.find('\n', at->line), fm.size());
+  // A comment between the lines of a longer value would be lost.
+  if (fm.substr(line_end, at->end - line_end).find('#') != std::string_view::npos) return std::nullopt;
+  const std::string_view line = fm.substr(at->line, line_end - at->line);
   const std::string_view comment = trim_left(mutate::_trailing_comment(line.substr(line.find(':') + 1)));
   std::string changed(fm.substr(0, at->line + at->indent));
   changed += "issueType: " + mutate::_fmt_typed("select", new_type);
@@ -157,13 +163,10 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
   if (types.empty()) {
     throw TypeVocabError(409, "at least one task type must remain — the default cannot be deleted");
   }
-  const auto change = [&](const std::string& text) {
-    std::string changed = config::splice_block(text, labels::_list_block(BLOCK_HEADER, types), KEY);
-    if (changed != text) check_reads_back(changed, types);
-    return changed;
-  };
   try {
-    return {config::edit_config(hub, change), types, {}};
+    return {config::edit_config(hub, [&](const std::string& text) { return with_types(text, types); }),
+            types,
+            {}};
   } catch (const config::ConfigError& error) {
     throw TypeVocabError(400, "task types " + error.message());
   }
@@ -172,7 +175,7 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
 TaskTypeChange add_type(const fs::path& hub, std::string_view name) {
   std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
-  Names types = config::load_config(hub).task_types;
+  Names types = labels::_load_to_change(hub, KEY).task_types;
   if (_find_name(types, type) != types.end()) return {false, types, {}};
   types.push_back(std::move(type));
   return write_task_types(hub, types);
@@ -182,7 +185,7 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
                            std::string_view actor, std::string_view surface) {
   const std::string old_type = clean(old_name), new_type = clean(new_name);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = config::load_config(hub);
+  const config::Config cfg = labels::_load_to_change(hub, KEY);
   Names types = cfg.task_types;
   if (old_type == new_type) return {false, types, Names()};
   if (_find_name(types, old_type) == types.end()) {
@@ -211,7 +214,7 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
                            std::string_view actor, std::string_view surface) {
   const std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = config::load_config(hub);
+  const config::Config cfg = labels::_load_to_change(hub, KEY);
   Names others = cfg.task_types;
   const auto listed = _find_name(others, type);
   if (listed == others.end()) return {false, others, Names()};

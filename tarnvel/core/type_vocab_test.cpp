@@ -34,7 +34,7 @@ class TaskTypes : public ::testing::Test {
     std::string refusal = "accepted";
     try {
       change();
-    } catch (const TypeVocabError& error) {
+    } catch (const StatusError& error) {
       Map payload = error.payload();
       EXPECT_TRUE(payload.erase("ok") && payload.erase("error"));
       refusal = std::to_string(error.status()) + " " + error.message() + " " + json_line(payload);
@@ -79,7 +79,7 @@ TEST_F(TaskTypes, refuse_names_and_lists_that_cannot_be) {
 }
 
 TEST_F(TaskTypes, the_model_tells_how_cards_use_them) {
-  hub.write("cards/a/0.md", "---\ncard: {key: S, type: story, issueType: Story}\n---\n");
+  hub.write_card("a/0.md", "key: S, type: story, issueType: Story");
   add_card("1", "Zeta");
   add_card("2", "story");
   add_card("3", "\" Story \"  # x");
@@ -108,6 +108,7 @@ TEST_F(TaskTypes, a_rename_changes_one_line_of_a_card) {
       {"line ends", "card:\r\n  issueType: spike\r\n  key: K", "card:\n  issueType: \"Dig\"\n  key: K"},
       {"over two lines", "card:\n  issueType:\n    Spike\n  key: K\n",
        "card:\n  issueType: \"Dig\"\n  key: K\n"},
+      {"a comment between its lines", "card:\n  key: K\n  issueType:\n    Spike  # why", ""},
       {"later namesakes", "card:\n  key: K\n  issueType: Spike\njira:\n  issueType: Spike",
        "card:\n  key: K\n  issueType: \"Dig\"\njira:\n  issueType: Spike"},
       {"another type", "card:\n  key: K\n  issueType: Spikes", ""},
@@ -173,6 +174,21 @@ TEST_F(TaskTypes, follow_the_rules_of_each_change) {
               HasSubstr(" — task type migrated Spike → Tech debt by ana (command line)_\n"));
   EXPECT_THAT(remove_type(hub.path(), "task", "ignored, as no card has it").types,
               ElementsAre("Story", "Tech debt"));
+}
+
+TEST_F(TaskTypes, do_not_vanish_when_people_forgot_the_quotes) {
+  list("[Story, Spike, Bug: urgent]");
+  add_card("K-1", "Spike");
+  const std::string card = hub.read("cards/a/K-1.md");
+  for (const std::string& refusal : {
+           refused([&] { add_type(hub.path(), "Task"); }),
+           refused([&] { rename_type(hub.path(), "Spike", "Dig"); }),
+           refused([&] { remove_type(hub.path(), "Spike", "Story"); }),
+       }) {
+    EXPECT_EQ(refusal,
+              "400 task_types: {'Bug': 'urgent'} is not a text and is ignored — put it in quotes first {}");
+  }
+  EXPECT_EQ(hub.read("cards/a/K-1.md"), card);
 }
 
 TEST_F(TaskTypes, a_list_that_cannot_be_written_moves_no_card) {

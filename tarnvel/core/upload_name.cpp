@@ -1,6 +1,5 @@
 #include "tarnvel/core/upload_name.h"
 
-#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -11,8 +10,6 @@ namespace tarnvel::files {
 namespace {
 
 constexpr std::size_t LONGEST = 255;  // bytes
-
-bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7F && c < 0xA0); }
 
 bool holds_control(std::string_view name) {
   for (std::size_t at = 0; at < name.size();) {
@@ -28,7 +25,7 @@ bool names_a_device(std::string_view name) {
   constexpr std::array<std::string_view, 4> DEVICES = {"CON", "PRN", "AUX", "NUL"};
   const std::string stem = upper(trim_right(name.substr(0, name.find('.'))));
   const bool port = stem.size() == 4 && (stem.starts_with("COM") || stem.starts_with("LPT"));
-  return std::ranges::find(DEVICES, stem) != DEVICES.end() || (port && stem[3] >= '1' && stem[3] <= '9');
+  return contains(DEVICES, stem) || (port && stem[3] >= '1' && stem[3] <= '9');
 }
 
 }  // namespace

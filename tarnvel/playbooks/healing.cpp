@@ -24,10 +24,9 @@ std::vector<std::string> generated_files(const fs::path& hub, const fs::path& ba
 std::vector<std::string> modified_files(const std::vector<std::string>& among, const fs::path& base) {
   std::vector<std::string> args = {"status", "--porcelain", "--untracked-files=no", "--"};
   args.insert(args.end(), among.begin(), among.end());
-  const auto status = identity::_git(args, base, NO_TIMEOUT);
+  const std::string status = identity::_git_output(args, base, NO_TIMEOUT).value_or("");
   std::vector<std::string> files;
-  if (!status || status->returncode != 0) return files;
-  for (const std::string_view line : lines_any(status->out)) {
+  for (const std::string_view line : lines_any(status)) {
     if (line.size() > 3 && trim(line.substr(0, 2)) == "M") files.emplace_back(trim(line.substr(3)));
   }
   return files;
@@ -56,12 +55,12 @@ Healing heal_version_only_diffs(const fs::path& hub, std::string_view pid) {
     const fs::path file = base / name;
     const auto text = _generated_text(file);
     if (!text) continue;
-    const auto committed = identity::_git({"show", "HEAD:" + name}, base, NO_TIMEOUT);
-    const bool only_version = committed && committed->returncode == 0 && is_own(*text, pid) &&
-                              version_neutral(*text) == version_neutral(decode_lossy(committed->out));
-    const auto restore =
-        only_version ? identity::_git({"checkout", "HEAD", "--", name}, base, NO_TIMEOUT) : std::nullopt;
-    (restore && restore->returncode == 0 ? result.restored : result.kept).push_back(file);
+    const auto committed = identity::_git_output({"show", "HEAD:" + name}, base, NO_TIMEOUT);
+    const bool only_version = committed && is_own(*text, pid) &&
+                              version_neutral(*text) == version_neutral(decode_lossy(*committed));
+    const bool restored =
+        only_version && identity::_git_output({"checkout", "HEAD", "--", name}, base, NO_TIMEOUT);
+    (restored ? result.restored : result.kept).push_back(file);
   }
   return result;
 }

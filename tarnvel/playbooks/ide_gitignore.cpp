@@ -29,11 +29,6 @@ std::string_view comment_above(std::string_view line) {
 
 std::string text_of(const fs::path& file) { return is_file(file) ? read_text(file) : ""; }
 
-bool has_line(std::string_view text, std::string_view line) {
-  const auto lines = lines_lf(text);
-  return std::ranges::find(lines, line) != lines.end();
-}
-
 /// The text without empty lines at its end, then `gap`; nothing when it holds none.
 std::string ready_for_more(std::string_view text, std::string_view gap) {
   if (trim(text).empty()) return "";
@@ -78,7 +73,7 @@ std::optional<std::string> tracked_files(const fs::path& hub, std::string_view p
 void _ensure_workspace_ignored(const fs::path& hub, std::string_view line) {
   const fs::path file = hub / ".gitignore";
   const std::string text = text_of(file);
-  if (!has_line(text, line)) {
+  if (!contains(lines_lf(text), line)) {
     write_text(file, ready_for_more(text, "\n\n") + std::string(comment_above(line)) + "\n" +
                          std::string(line) + "\n");
   }
@@ -93,7 +88,7 @@ void ensure_kb_index_ignored(const fs::path& hub) {
   const auto tracked = tracked_files(hub, KB_INDEX_IGNORE);
   const auto answer = ask_git(hub, {"rev-parse", "--git-path", "info/exclude"});
   if (!tracked || !answer) return;
-  if (!trim(*tracked).empty() || has_line(text_of(hub / ".gitignore"), KB_INDEX_IGNORE)) {
+  if (!trim(*tracked).empty() || contains(lines_lf(text_of(hub / ".gitignore")), KB_INDEX_IGNORE)) {
     _ensure_workspace_ignored(hub, KB_INDEX_IGNORE);
     return;
   }
@@ -102,7 +97,7 @@ void ensure_kb_index_ignored(const fs::path& hub) {
   if (exclude.empty()) return;
   const fs::path file = hub / exclude;
   const std::string text = text_of(file);
-  if (has_line(text, KB_INDEX_IGNORE)) return;
+  if (contains(lines_lf(text), KB_INDEX_IGNORE)) return;
   make_folders(file.parent_path());
   write_text(file, ready_for_more(text, "\n") + std::string(KB_INDEX_IGNORE) + "\n");
 }

@@ -1,4 +1,3 @@
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/playbooks/ide_files.h"
 

@@ -48,8 +48,7 @@ void collect_projects(const fs::path& folder, int level, std::vector<fs::path>& 
     const fs::path path = folder / name;
     if (!is_dir(path)) {
       if (is_project(path)) projects.push_back(resolve(path));
-    } else if (level < SLN_SCAN_DEPTH && !name.starts_with('.') &&
-               std::ranges::find(SLN_SKIP, name) == SLN_SKIP.end()) {
+    } else if (level < SLN_SCAN_DEPTH && !name.starts_with('.') && !contains(SLN_SKIP, name)) {
       collect_projects(path, level + 1, projects);
     }
   }

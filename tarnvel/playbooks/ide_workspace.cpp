@@ -39,7 +39,7 @@ WorkspaceOutcome write_workspace_file(const Config& cfg, const CodeRepos& repos)
 
 std::string _free_name(const std::string& name, std::vector<std::string>& taken) {
   std::string free = name;
-  for (int n = 2; std::ranges::find(taken, free) != taken.end(); ++n) free = name + "-" + std::to_string(n);
+  for (int n = 2; contains(taken, free); ++n) free = name + "-" + std::to_string(n);
   taken.push_back(free);
   return free;
 }

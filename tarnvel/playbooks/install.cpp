@@ -23,7 +23,7 @@ void require_harmless_id(const std::string& pid) {
 }
 
 void require_known_shape(std::string_view shape) {
-  if (std::ranges::find(SKILL_SHAPES, shape) != SKILL_SHAPES.end()) return;
+  if (contains(SKILL_SHAPES, shape)) return;
   throw ValueError("shape must be one of ('stub', 'full', 'agents'), got '" + std::string(shape) + "'");
 }
 
@@ -43,7 +43,7 @@ bool may_write(const fs::path& file, const std::string& pid) {
 /// How many skill files lie below the harness's folder.
 std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view harness_folder) {
   return std::ranges::count_if(files, [&](const fs::path& file) {
-    return file.filename() == SKILL_FILE && std::ranges::find(file, harness_folder) != file.end();
+    return file.filename() == SKILL_FILE && contains(file, harness_folder);
   });
 }
 

@@ -30,7 +30,7 @@ std::optional<std::string> skill_name(std::string_view role, std::string_view pi
   const auto names = expected_skill_names(pid);
   const std::string full_name = std::string(role) + "-" + std::string(pid);
   for (const std::string_view name : {role, std::string_view(full_name)}) {
-    if (std::ranges::find(names, name) != names.end()) return std::string(name);
+    if (contains(names, name)) return std::string(name);
   }
   return std::nullopt;
 }

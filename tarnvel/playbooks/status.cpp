@@ -44,11 +44,6 @@ void count(const std::vector<SkillRow>& rows, SkillsStatus& status) {
 
 bool to_be_written(std::string_view state) { return state == "missing" || state == "behind"; }
 
-template <typename T>
-Value or_null(const std::optional<T>& value) {
-  return value ? Value(*value) : Value();
-}
-
 List rows_to_json(const std::vector<SkillRow>& rows) {
   List list;
   for (const SkillRow& row : rows) {

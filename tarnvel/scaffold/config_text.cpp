@@ -1,6 +1,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/section_list.h"
 #include "tarnvel/scaffold.h"
 #include "tarnvel/scaffold/texts.h"
 
@@ -20,8 +21,7 @@ std::string optional_item(std::string_view key, const std::string& value) {
 
 /// As seen from the hub, so that it is right on every clone. Only another drive has no such path.
 std::string hub_path(const std::optional<fs::path>& hub, const std::string& path) {
-  if (!hub) return path;
-  return relative(resolve(path).string(), resolve(*hub).string()).value_or(path);
+  return hub ? relative_path(resolve(path), resolve(*hub)) : path;
 }
 
 std::string pack_block(const std::string& pin) {

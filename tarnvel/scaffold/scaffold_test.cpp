@@ -76,6 +76,18 @@ dashboards:
 )");
 }
 
+TEST(RenderConfigYaml, GivesWhatAnEmptyFileGives) {
+  const Folder hub;
+  hub.write("tarnvel.yml", render_config_yaml(answers()));
+  const config::Config cfg = config::load_config(hub.path()), plain(hub.path(), "shop", "Acme Shop");
+  EXPECT_THAT(cfg.warnings, IsEmpty());
+  EXPECT_EQ(cfg.status_table, plain.status_table);
+  EXPECT_EQ(cfg.status_lookup, plain.status_lookup);
+  EXPECT_THAT(cfg.statuses, IsEmpty());
+  EXPECT_EQ(cfg.gen_note, plain.gen_note);
+  EXPECT_EQ(cfg.global_title, plain.global_title);
+}
+
 TEST(RenderConfigYaml, WritesEveryAnswer) {
   WizardAnswers a = answers();
   a.code = " shp ";

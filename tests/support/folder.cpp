@@ -42,6 +42,11 @@ fs::path Folder::write(std::string_view name, std::string_view bytes) const {
   return file;
 }
 
+fs::path Folder::write_card(std::string_view name, std::string_view fields, std::string_view body) const {
+  return write("cards/" + std::string(name),
+               "---\ncard: {" + std::string(fields) + "}\n---\n" + std::string(body));
+}
+
 std::string Folder::read(std::string_view name) const {
   std::ifstream in(path_ / name, std::ios::binary);
   return {std::istreambuf_iterator<char>(in), {}};

@@ -24,6 +24,9 @@ class Folder {
   std::filesystem::path operator/(std::string_view name) const { return path_ / name; }
   /// Writes the bytes, parent folders included; returns the whole path.
   std::filesystem::path write(std::string_view name, std::string_view bytes) const;
+  /// Writes `cards/<name>`, a card with fields such as `key: K-1, task: Form`.
+  std::filesystem::path write_card(std::string_view name, std::string_view fields,
+                                   std::string_view body = "") const;
   /// The file's bytes; "" when it is missing.
   std::string read(std::string_view name) const;
 

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/base/yaml/events.h"

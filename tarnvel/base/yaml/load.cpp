@@ -1,9 +1,9 @@
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <map>
 #include <string>
 
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/base/yaml/events.h"
 
@@ -102,7 +102,7 @@ class Loader {
                    std::initializer_list<std::string_view> types, Content content) {
     const yaml_mark_t mark = event.start_mark;
     const std::string_view type = type_of(tag, mark);
-    if (!type.empty() && std::find(types.begin(), types.end(), type) == types.end()) fail_tag(type, mark);
+    if (!type.empty() && !contains(types, type)) fail_tag(type, mark);
     if (++depth_ > MAX_DEPTH) fail_at("found more than 1000 levels", mark);
     const std::string anchor(name_of(anchor_name));
     // Inside itself it means nothing yet.

@@ -127,6 +127,15 @@ std::string yaml_scalar(std::string_view s, Place place, ReadAs as) {
   return plain_ok(s, place, as) ? std::string(s) : yaml_quote(s);
 }
 
+bool key_ok(std::string_view s) {
+  try {
+    const Value document = yaml_load(std::string(s) + ": 0");
+    return document.map().size() == 1 && document.map().begin()->first == s;
+  } catch (const ParseError&) {
+    return false;
+  }
+}
+
 std::string card_scalar(std::string_view s) { return may_stay_bare(s) ? std::string(s) : quoted(s, " "); }
 
 std::string config_scalar(std::string_view s) { return may_stay_bare(s) ? std::string(s) : config_quoted(s); }

@@ -95,6 +95,15 @@ TEST(PlainOk, asks_how_yaml_reads_the_text) {
   EXPECT_FALSE(plain_ok("a] #", Place::FLOW, ReadAs::TEXT));
 }
 
+TEST(KeyOk, holds_for_keys_that_yaml_reads_as_spelled) {
+  for (const char* key : {"legal name", "vat_id", "007", "no", "a:b", "Straße"})
+    EXPECT_TRUE(key_ok(key)) << key;
+  for (const char* key : {"", " a", "a ", "a: b", "a #b", "# a", "- a", "? a", "<<", "'a'", "[a]", "&a b",
+                          "!a b", "a\nb", "--- a", "a: 1\nb"}) {
+    EXPECT_FALSE(key_ok(key)) << key;
+  }
+}
+
 TEST(YamlQuote, scalars_of_cards_and_configurations) {
   for (const char* bare :
        {"api", "Acme Shop", "backend-api", "true", "null", "007", "2025-03-05", "docs\\specs", "é"}) {

@@ -33,15 +33,10 @@ RequestBlocks request_blocks(const CardRequest& request) {
           std::string(request::READBACK_HEADING) + "\n\n" + request::READBACK_PLACEHOLDER + "\n\n"};
 }
 
-std::string or_else(std::string_view text, std::string_view fallback) {
-  const std::string_view trimmed = trim(text);
-  return std::string(trimmed.empty() ? fallback : trimmed);
-}
-
 /// The key as it is stored; it also names the card's file.
 std::string card_key(std::string_view given) {
   const std::string key = upper(trim(given));
-  if (!_is_usable_name(key)) throw ValueError(literal(given) + " is not a usable card key");
+  if (!packs::is_visible_name(key)) throw ValueError(literal(given) + " is not a usable card key");
   return key;
 }
 
@@ -68,7 +63,7 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
                {"story_y", _yq(titles.story)},
                {"task", titles.task},
                {"task_y", _yq(titles.task)},
-               {"layer_y", _yq(lower(or_else(options.layer, "backend")))},
+               {"layer_y", _yq(lower(trimmed_text(options.layer, "backend")))},
                {"hours", hours_text(cfg, options)},
                {"hier", hierarchy},
                {"parent_y", yaml_quote(titles.parent)},
@@ -149,8 +144,8 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
   const std::string stored_key = card_key(key);
   const fs::path folder = chosen ? *chosen : cfg.cards / section_id / _slug(story);
   const fs::path file = folder / (lower(stored_key) + ".md");
-  const Titles titles = {stored_key, _section_title(cfg, section_id), or_else(story, "General"),
-                         or_else(options.task, stored_key), upper(trim(options.parent))};
+  const Titles titles = {stored_key, _section_title(cfg, section_id), trimmed_text(story, "General"),
+                         trimmed_text(options.task, stored_key), upper(trim(options.parent))};
   const std::string text =
       options.card_type ? pack_card_text(cfg, titles, options) : card_text(cfg, titles, options);
   make_folders(folder);

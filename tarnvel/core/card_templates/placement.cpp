@@ -1,13 +1,7 @@
-#include <algorithm>
-
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_templates.h"
 
 namespace tarnvel::playbooks {
-
-bool _is_usable_name(std::string_view name) {
-  return !name.starts_with('.') && !name.starts_with('_') && safe_name(name) == name;
-}
 
 std::string _slug(std::string_view title) { return slug(title, "misc"); }
 
@@ -15,16 +9,17 @@ std::string resolve_section(const Config& cfg, std::string_view section) {
   const std::string name = folded(section);
   const auto alias = cfg.section_aliases.find(name);
   const std::string& id = alias != cfg.section_aliases.end() ? alias->second : name;
-  if (!cfg.sections.empty() && std::ranges::find(cfg.section_order, id) == cfg.section_order.end()) {
+  if (!cfg.sections.empty() && !contains(cfg.section_order, id)) {
     throw ValueError("unknown section '" + std::string(section) +
                      "' — defined: " + join(cfg.section_order, ", "));
   }
-  if (!_is_usable_name(id)) throw ValueError(literal(std::string(section)) + " is not a usable section name");
+  if (!packs::is_visible_name(id))
+    throw ValueError(literal(std::string(section)) + " is not a usable section name");
   return id;
 }
 
 std::string section_folder(const Config& cfg, std::string_view section) {
-  const bool there = _is_usable_name(section) && is_dir(cfg.cards / section);
+  const bool there = packs::is_visible_name(section) && is_dir(cfg.cards / section);
   return there ? std::string(section) : resolve_section(cfg, section);
 }
 

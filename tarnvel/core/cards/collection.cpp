@@ -12,18 +12,13 @@ namespace {
 /// A card file with the keys of its order; ties are broken by the folder, so that a listing never depends on
 /// the file system.
 struct Candidate {
-  std::string name;
-  NaturalKey key;
+  FileOrder order;
   fs::path path;
 
-  explicit Candidate(const fs::path& file) : name(file.filename().string()), key(name), path(file) {}
+  bool operator<(const Candidate& other) const {
+    return order == other.order ? path_less(path, other.path) : order < other.order;
+  }
 };
-
-int natural_compare(const NaturalKey& a, std::string_view a_name, const NaturalKey& b,
-                    std::string_view b_name) {
-  const int order = a.compare(b);
-  return order != 0 ? order : a_name.compare(b_name);
-}
 
 bool is_card_name(std::string_view name) {
   const bool markdown = HOST_STYLE == Style::WINDOWS ? lower(name).ends_with(".md") : name.ends_with(".md");
@@ -38,7 +33,8 @@ void find_candidates(const fs::path& folder, const std::set<std::string>& only,
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code ignored;
     const std::string name = entry->path().filename().string();
-    if (is_card_name(name) && (only.empty() || only.contains(lower(name)))) found.emplace_back(entry->path());
+    if (is_card_name(name) && (only.empty() || only.contains(lower(name))))
+      found.push_back({natural_key(name), entry->path()});
     if (!entry->is_symlink(ignored) && entry->is_directory(ignored)) {
       find_candidates(entry->path(), only, found);
     }
@@ -48,10 +44,7 @@ void find_candidates(const fs::path& folder, const std::set<std::string>& only,
 SectionFiles files_of_section(const fs::path& folder, const std::set<std::string>& only) {
   std::vector<Candidate> found;
   find_candidates(folder, only, found);
-  std::sort(found.begin(), found.end(), [](const Candidate& a, const Candidate& b) {
-    const int order = natural_compare(a.key, a.name, b.key, b.name);
-    return order != 0 ? order < 0 : path_less(a.path, b.path);
-  });
+  std::sort(found.begin(), found.end());
   SectionFiles section{folder.filename().string(), {}, tarnvel::exists(folder / "_progress.md")};
   section.files.reserve(found.size());
   for (Candidate& candidate : found) section.files.push_back(std::move(candidate.path));
@@ -68,6 +61,13 @@ void sort_sections(const Config& cfg, Sections& sections) {
 }
 
 }  // namespace
+
+bool FileOrder::operator<(const FileOrder& other) const {
+  const int order = pieces.compare(other.pieces);
+  return order != 0 ? order < 0 : name < other.name;
+}
+
+FileOrder natural_key(std::string_view name) { return {NaturalKey(name), std::string(name)}; }
 
 Value to_json(const SkippedCard& skipped) {
   return Map{{"path", skipped.path}, {"section", skipped.section}, {"reason", skipped.reason}};
@@ -129,9 +129,5 @@ std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config&
 }
 
 Sections collect(const Config& cfg) { return collect_with_skipped(cfg).first; }
-
-bool natural_less(std::string_view a, std::string_view b) {
-  return natural_compare(NaturalKey(a), a, NaturalKey(b), b) < 0;
-}
 
 }  // namespace tarnvel::cards

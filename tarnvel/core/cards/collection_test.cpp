@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "tarnvel/base/errors.h"
 #include "tarnvel/core/cards.h"
 #include "tests/support/folder.h"
@@ -14,9 +12,7 @@ using ::testing::ElementsAre;
 
 class Collection : public ::testing::Test {
  protected:
-  void add(const std::string& file, const std::string& key) const {
-    hub.write("cards/" + file, "---\ncard: {key: " + key + "}\n---\n");
-  }
+  void add(const std::string& file, const std::string& key) const { hub.write_card(file, "key: " + key); }
   Config cfg() const {
     Config cfg(hub.path(), "p", "P");
     cfg.section_order = {"build", "discovery", "build", "Zeta"};
@@ -64,9 +60,9 @@ TEST_F(Collection, tells_why_files_with_front_matter_gave_no_record) {
   hub.write("cards/a/1.md", "---\nkey: K-1\nstatus: x\n---\n");
   hub.write("cards/a/2.md", "---\n\n---\n");
   hub.write("cards/a/3.md", "---\n- card\n---\n");
-  hub.write("cards/a/sub/4.md", "---\ncard: {task: x}\n---\n");
+  hub.write_card("a/sub/4.md", "task: x");
   hub.write("cards/a/5.md", "---\ncard:\n\tkey: K-1\n---\n");
-  hub.write("cards/a/6.md", "---\ncard: {key: K-1, task: \xFF}\n---\n");
+  hub.write_card("a/6.md", "key: K-1, task: \xFF");
   hub.write("cards/a/7.md", "# \xFF\n");
   hub.write("cards/a/8.md/text", "");
   hub.write("cards/a/9.md", "# no front matter\n");
@@ -88,25 +84,41 @@ TEST_F(Collection, tells_why_files_with_front_matter_gave_no_record) {
   EXPECT_EQ(lines[5], "cards/a/6.md: frontmatter is not YAML: not valid UTF-8");
 }
 
+TEST_F(Collection, tells_of_cards_whose_front_matter_has_lost_its_place) {
+  const std::string card = "---\ncard:\n  key: K-1\n---\n";
+  hub.write("cards/a/1.md", "\uFEFF" + card);
+  hub.write("cards/a/2.md", "\r\n" + card);
+  hub.write("cards/a/3.md", "---\ncard:\n  key: K-1\n\n# Title\n");
+  hub.write("cards/a/4.md", "\uFEFF---\n\nA note below a rule\n");
+  const auto [sections, skipped] = collect_with_skipped(cfg());
+  ASSERT_EQ(skipped.size(), 3u);
+  for (const SkippedCard& file : skipped) {
+    EXPECT_EQ(file.reason,
+              "frontmatter is not YAML: it must begin in the very first line, without a byte-order mark, "
+              "and end with a line ---");
+  }
+}
+
 TEST_F(Collection, needs_the_cards_folder) { EXPECT_THROW(collect(cfg()), OsError); }
 
-TEST(NaturalOrder, compares_numbers_by_value) {
-  std::vector<std::string> names = {"a.md",
-                                    "a1.md",
-                                    "T10.md",
-                                    "t2.md",
-                                    "a01.md",
-                                    "A1.md",
-                                    "PROJ-2.md",
-                                    "PROJ-12.md",
-                                    "7.md",
-                                    "T2.md",
-                                    "a99999999999999999999999.md",
-                                    "a100000000000000000000000.md"};
-  std::sort(names.begin(), names.end(), natural_less);
-  EXPECT_THAT(names, ElementsAre("7.md", "A1.md", "a01.md", "a1.md", "a99999999999999999999999.md",
-                                 "a100000000000000000000000.md", "a.md", "PROJ-2.md", "PROJ-12.md", "T2.md",
-                                 "t2.md", "T10.md"));
+TEST_F(Collection, lists_files_in_natural_order) {
+  const std::vector<std::string> names = {"7.md",
+                                          "A1.md",
+                                          "a01.md",
+                                          "a1.md",
+                                          "a99999999999999999999999.md",
+                                          "a100000000000000000000000.md",
+                                          "a.md",
+                                          "PROJ-2.md",
+                                          "PROJ-12.md",
+                                          "T2.md",
+                                          "t2.md",
+                                          "T10.md"};
+  for (const std::string& name : names) hub.write("cards/a/" + name, "");
+  const SectionFiles section = section_files(cfg()).at(0);
+  std::vector<std::string> found;
+  for (const fs::path& file : section.files) found.push_back(file.filename().string());
+  EXPECT_EQ(found, names);
 }
 
 }  // namespace

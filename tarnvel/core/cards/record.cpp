@@ -146,6 +146,14 @@ std::string yaml_of(std::string_view text, const FrontMatter& front) {
 
 std::string not_yaml(std::string_view error) { return fill(SKIP_NOT_YAML, {{"error", std::string(error)}}); }
 
+/// Editors put a byte-order mark or an empty line above the first fence, and people delete the second one:
+/// such a card would vanish without a word, too.
+std::string broken_fences(std::string_view text) {
+  if (text.starts_with("\uFEFF")) text.remove_prefix(3);
+  if (!trim(text).starts_with("---") || text.find("\ncard:") == std::string_view::npos) return "";
+  return not_yaml("it must begin in the very first line, without a byte-order mark, and end with a line ---");
+}
+
 /// A file that is not UTF-8 would vanish without a word if it was not listed as skipped.
 CardFile undecodable(const fs::path& path) {
   const std::string text = read_text(path, {.lossy = true});
@@ -160,7 +168,7 @@ CardFile read(const Config& cfg, const StatusNames& names, const fs::path& path)
     return undecodable(path);
   }
   const auto front = front_matter(text);
-  if (!front) return {};
+  if (!front) return {{}, broken_fences(text)};
 
   Value fields;
   try {

@@ -9,7 +9,7 @@
 namespace tarnvel::cards {
 
 /// What reading a file gave: a record, or why a file with front matter has none. Neither for a file that
-/// cannot be read or has no front matter.
+/// cannot be read or does not look like a card.
 struct CardFile {
   std::optional<CardRecord> card;
   std::string skip_reason;

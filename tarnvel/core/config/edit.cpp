@@ -65,6 +65,7 @@ std::string bare_key(std::string_view text, const KeySpan& span) {
   }
   behind = std::min(behind, span.end);
   std::string lines(trim_right(text.substr(span.line, value - span.line)));
+  if (text.substr(behind).starts_with('#')) lines += ' ';
   lines += text.substr(behind, span.end - behind);
   return lines.ends_with('\n') ? lines : lines + "\n";
 }
@@ -76,6 +77,14 @@ bool is_empty(const Value& value) {
 
 [[noreturn]] void refuse_flow(std::string_view key) {
   throw ConfigError(std::string(key) + " is written on one line — edit it by hand");
+}
+
+/// Where a top-level key stands; nothing when it is missing. One that has no lines of its own is refused: a
+/// second one would hide it.
+std::optional<KeySpan> block_span(const std::string& text, const std::string& key) {
+  const auto span = key_span(text, {key});
+  if (!span && yaml_load(text).map().has(key)) refuse_flow(key);
+  return span;
 }
 
 /// Equal in kind, order and spelling of numbers; quotes and layout do not count.
@@ -113,9 +122,9 @@ void HubMutex::lock() {
       processes_.emplace(folder / name_, LONGEST_WAIT);
     } catch (const OsError& error) {
       if (error.code() == static_cast<int>(std::errc::operation_would_block)) {
-        throw OsError("another process is changing this hub's configuration — try again", error.code());
+        throw OsError("another process is changing this hub — try again", error.code());
       }
-      swallowed("The configuration is not locked against other processes", error);
+      swallowed("The hub is not locked against other processes", error);
     }
   }
   ++depth_;
@@ -138,7 +147,7 @@ HubMutex& config_lock(const fs::path& hub) {
 std::string yaml_item(std::string_view text) { return yaml_quote(text); }
 
 std::string splice_block(const std::string& text, const std::string& block, const std::string& key) {
-  if (const auto span = key_span(text, {key})) return replaced(text, span->line, span->end, block);
+  if (const auto span = block_span(text, key)) return replaced(text, span->line, span->end, block);
   if (trim(text).empty()) return block;
   const bool spaced = text.ends_with("\n\n") || text.ends_with("\n\r\n");
   return replaced(text, text.size(), text.size(), spaced ? block : "\n" + block);
@@ -148,7 +157,7 @@ std::string set_entry(const std::string& text, std::string_view block, std::stri
                       const std::optional<std::string>& item) {
   const std::string block_key(block), entry_key(key);
   const std::string lead = entry_key + ":";
-  const auto outer = key_span(text, {block_key});
+  const auto outer = block_span(text, block_key);
   if (!outer) {
     if (!item) return text;
     return splice_block(text, block_key + ":\n" + entry_lines(2, lead, *item), block_key);
@@ -157,7 +166,8 @@ std::string set_entry(const std::string& text, std::string_view block, std::stri
   const Value document = yaml_load(text);
   const Value& values = document.get(block_key);
   if (const auto span = key_span(text, {block_key, entry_key})) {
-    if (!item) return replaced(text, span->line, span->end, "");
+    // An earlier one of the same name would count again.
+    if (!item) return set_entry(replaced(text, span->line, span->end, ""), block, key, item);
     if (same_value(values.get(key), *item)) return text;
     return replaced(text, span->line, span->end, entry_lines(span->indent, lead, *item));
   }
@@ -174,13 +184,15 @@ std::string set_entry(const std::string& text, std::string_view block, std::stri
 
 std::string add_item(const std::string& text, std::string_view key, std::string_view item) {
   const std::string list_key(key);
-  const auto span = key_span(text, {list_key});
+  const auto span = block_span(text, list_key);
   if (!span) return splice_block(text, list_key + ":\n" + entry_lines(2, "-", item), list_key);
-  if (is_empty(yaml_load(text).get(key))) {
+  const Value document = yaml_load(text);
+  const Value& items = document.get(key);
+  if (is_empty(items)) {
     return replaced(text, span->line, span->end, bare_key(text, *span) + entry_lines(2, "-", item));
   }
   const std::size_t first = value_start(text, span->value, span->end);
-  if (first == span->end || text[first] != '-') refuse_flow(key);
+  if (!items.is_list() || text[first] != '-') refuse_flow(key);
   const std::size_t line = text.rfind('\n', first) + 1;
   return replaced(text, span->end, span->end, entry_lines(first - line, "-", item));
 }

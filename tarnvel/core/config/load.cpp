@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <limits>
 #include <system_error>
 
@@ -79,10 +78,10 @@ void read_sections(Config& cfg, const Block& file, Findings& findings) {
   for (const Value& item : file.list("sections")) {
     const std::string name(item.is_map() ? trim(Block(findings, "sections", item).text("name")) : "");
     if (name.empty()) findings.refuse("a section needs a name, got " + literal(item));
-    if (name.starts_with('.') || name.find_first_of("/\\") != std::string::npos) {
+    if (!is_plain_name(name)) {
       findings.refuse("the section name " + literal(name) + " is not a plain folder name");
     }
-    if (std::ranges::find(cfg.section_order, name) != cfg.section_order.end()) {
+    if (contains(cfg.section_order, name)) {
       findings.warnings.push_back("sections: " + literal(name) + " is listed twice; the first entry counts");
       continue;
     }

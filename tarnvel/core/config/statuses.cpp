@@ -100,7 +100,7 @@ void add_priorities(Config& cfg, const packs::PackCardType& type) {
     if (field.id != "priority" || field.type != "select") continue;
     for (const Value& option : field.options) {
       std::string text = text_form(option);
-      if (std::ranges::find(cfg.priorities, text) == cfg.priorities.end()) {
+      if (!contains(cfg.priorities, text)) {
         cfg.priorities.push_back(std::move(text));
       }
     }

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <mutex>
 #include <set>
 
@@ -39,9 +38,7 @@ bool is_hub_clone(const fs::path& folder) {
   return is_file(folder / "tarnvel.yml") && is_dir(folder / ".git");
 }
 
-bool is_of_runner(const fs::path& folder) {
-  return std::find(folder.begin(), folder.end(), "runner-hubs") != folder.end();
-}
+bool is_of_runner(const fs::path& folder) { return contains(folder, "runner-hubs"); }
 
 /// Every clone once, however it is spelled.
 std::vector<fs::path> hub_clones() {

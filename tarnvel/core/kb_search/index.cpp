@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <atomic>
 #include <boost/interprocess/file_mapping.hpp>
 #include <boost/interprocess/mapped_region.hpp>

@@ -152,7 +152,7 @@ TermCounts read_terms(std::string_view text, const std::optional<std::vector<std
     const char* const start = ++at;
     const std::string_view term(start, static_cast<std::size_t>(skip_to_quote() - start));
     if (at != end) ++at;
-    if (wanted && std::ranges::find(*wanted, term) == wanted->end()) continue;
+    if (wanted && !contains(*wanted, term)) continue;
     int count = 0;
     for (; at != end && *at != '"'; ++at) {
       if (*at >= '0' && *at <= '9') count = count * 10 + (*at - '0');

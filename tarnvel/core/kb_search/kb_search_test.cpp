@@ -4,7 +4,6 @@
 
 #include <chrono>
 
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tests/support/folder.h"

@@ -67,15 +67,9 @@ std::vector<Ranked> rank(const std::vector<const KbSection*>& sections, std::str
 }
 
 Value KbHit::to_json() const {
-  return Map{{"heading", heading},
-             {"level", level},
-             {"line_start", line_start},
-             {"line_end", line_end},
-             {"tokens", tokens},
-             {"first_line", first_line},
-             {"path", path},
-             {"age", age ? Value(*age) : Value()},
-             {"score", score}};
+  return Map{{"heading", heading},   {"level", level},      {"line_start", line_start},
+             {"line_end", line_end}, {"tokens", tokens},    {"first_line", first_line},
+             {"path", path},         {"age", or_null(age)}, {"score", score}};
 }
 
 std::vector<KbHit> find_sections(const fs::path& hub, std::string_view query, int top,
@@ -89,7 +83,7 @@ std::vector<KbHit> find_sections(const fs::path& hub, std::string_view query, in
   std::vector<const KbSection*> pool;
   std::vector<const std::pair<std::string, KbFileEntry>*> files;  // of each section in the pool
   for (const auto& file : index->files) {
-    if (!paths.empty() && std::ranges::find(paths, file.first) == paths.end()) continue;
+    if (!paths.empty() && !contains(paths, file.first)) continue;
     for (const KbSection& section : file.second.sections) {
       pool.push_back(&section);
       files.push_back(&file);
@@ -109,7 +103,7 @@ std::vector<KbHit> find_sections(const fs::path& hub, std::string_view query, in
 std::string section_text(const fs::path& hub, const KbHit& hit) {
   std::string text;
   try {
-    text = read_text(hub / hit.path, {.lossy = true, .keep_cr = false});
+    text = read_text(hub / hit.path, {.lossy = true});
   } catch (const OsError&) {
     return "";
   }

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
@@ -43,7 +41,7 @@ constexpr std::string_view RULE_FILES[] = {"AGENTS.md", "CLAUDE.md", "CONTRIBUTI
 
 std::string read_or_empty(const fs::path& file) {
   try {
-    return read_text(file, {.lossy = true, .keep_cr = false});
+    return read_text(file, {.lossy = true});
   } catch (const OsError&) {
     return "";
   }
@@ -120,7 +118,7 @@ std::vector<HouseRule> house_rules(const config::Config& cfg) {
       const fs::path file = fs::path(repo.path) / name;
       if (!is_file(file) || read_or_empty(file).find(GENERATED) != std::string::npos) continue;
       const std::string id = repo.id + "/" + std::string(name);
-      const bool used = std::ranges::find(excluded, Value(id)) == excluded.end();
+      const bool used = !contains(excluded, Value(id));
       rules.push_back({repo.id, id, relative_path(file, cfg.root), used});
     }
   }

@@ -94,9 +94,7 @@ std::string verdict(const BudgetRow& row) {
 
 }  // namespace
 
-bool is_governed(std::string_view file_class) {
-  return std::ranges::find(KB_GOVERNED, file_class) != KB_GOVERNED.end();
-}
+bool is_governed(std::string_view file_class) { return contains(KB_GOVERNED, file_class); }
 
 int est_tokens(std::string_view text) { return static_cast<int>((length(text) + 3) / 4); }
 
@@ -161,9 +159,8 @@ std::vector<std::pair<std::size_t, std::size_t>> _changelog_entries(
 }
 
 std::optional<fs::path> git_root(const fs::path& hub) {
-  const auto answer = identity::_git({"rev-parse", "--show-toplevel"}, hub, GIT_TIMEOUT);
-  const std::string_view root = answer && answer->returncode == 0 ? trim(answer->out) : "";
-  return root.empty() ? std::nullopt : std::optional(fs::path(root));
+  const auto answer = identity::_git_output({"rev-parse", "--show-toplevel"}, hub, GIT_TIMEOUT);
+  return answer ? std::optional(fs::path(trim(*answer))) : std::nullopt;
 }
 
 Value _project_meta(const fs::path& hub) {

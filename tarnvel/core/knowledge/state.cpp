@@ -1,6 +1,5 @@
 #include "tarnvel/core/knowledge/state.h"
 
-#include <algorithm>
 #include <fstream>
 
 #include "tarnvel/base/clock.h"

@@ -23,7 +23,7 @@ std::vector<std::string> merged_labels(const Value& wanted, const Value& current
                                        const std::vector<std::string>& listed_labels) {
   std::vector<std::string> labels = _as_list(wanted);
   const auto has = [](const std::vector<std::string>& list, const std::string& label) {
-    return std::ranges::find(list, label) != list.end();
+    return contains(list, label);
   };
   const List on_card = current.is_list() ? current.list() : List{current};
   // A label 1.10 without quotes reaches the editor as 1.1.
@@ -53,7 +53,7 @@ std::optional<std::string> rendered(const auto& render) {
 /// The YAML text of an acceptable change; nothing for one that is refused.
 std::optional<std::string> accepted(std::string_view fm, const std::string& key, Value value,
                                     const EditOptions& options) {
-  const bool core = std::ranges::find(WRITABLE, key) != WRITABLE.end();
+  const bool core = contains(WRITABLE, key);
   const auto extra = options.writable_extra.find(key);
   if ((!core && extra == options.writable_extra.end()) || value.is_null()) return std::nullopt;
   const auto take = [&value](std::optional<std::string> entry) {
@@ -114,7 +114,8 @@ std::optional<std::string> edited(std::string_view fm, const Map& changes, const
     const Value* field = fields.find(id);
     std::optional<std::string> text;
     if (field && !value.is_null()) {
-      text = rendered([&] { return _fmt_typed(field_text(field->get("type"), "text"), value); });
+      text =
+          rendered([&, &value = value] { return _fmt_typed(field_text(field->get("type"), "text"), value); });
     }
     if (text) {
       evidence.set(id, *text);
@@ -157,7 +158,7 @@ bool stamp_list(const fs::path& card, const std::string& key, std::string_view t
     } else if (truthy(current)) {
       throw ValueError(key + " is " + literal(current) + ", not a list of tags");
     }
-    if (new_tag.empty() || std::ranges::find(tags, new_tag) != tags.end()) return std::nullopt;
+    if (new_tag.empty() || contains(tags, new_tag)) return std::nullopt;
     tags.push_back(new_tag);
     return _set_mapping_values(fm, "card", {{key, _fmt_typed("tags", tags)}}, true);
   };

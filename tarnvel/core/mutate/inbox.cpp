@@ -25,8 +25,7 @@ constexpr std::string_view ARCHIVE = "\n## Archive";
 fs::path append_inbox(const fs::path& hub, std::string_view message, std::string_view author,
                       std::optional<Date> today) {
   // People write from several windows at once; no message may get lost.
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(config::config_lock(hub));
 
   const fs::path inbox = hub / "cards" / "_inbox.md";
   make_folders(inbox.parent_path());

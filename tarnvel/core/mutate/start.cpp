@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/mutate.h"
 
 namespace tarnvel::mutate {
@@ -27,6 +28,7 @@ CardStartResult start_card(const config::Config& cfg, std::string_view key, std:
                            std::optional<Date> today) {
   const auto [card, section] = nodes::find_card(cfg, key);
   if (!card) {
+    nodes::explain_missing(cfg, std::string(key));
     const std::string shown = upper(trim(key));
     throw LookupError(literal(shown) + " not found", shown);
   }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <mutex>
 #include <utility>
 
 #include "tarnvel/base/digest.h"
@@ -57,7 +58,7 @@ fs::path folder_of(const Config& cfg, std::string_view key) {
 /// Writes under the first free name: a.png, a-2.png, a-3.png.
 fs::path write_new(const fs::path& folder, const Upload& upload, NewFiles& made) {
   const fs::path name = upload.name;
-  const bool reserved = std::ranges::find(RESERVED, lower(upload.name)) != RESERVED.end();
+  const bool reserved = contains(RESERVED, lower(upload.name));
   for (int number = reserved ? 2 : 1;; ++number) {
     const std::string mark = number == 1 ? "" : "-" + std::to_string(number);
     const fs::path file = folder / (name.stem().string() + mark + name.extension().string());
@@ -82,7 +83,7 @@ std::vector<std::string> _store(const Config& cfg, std::string_view key, const V
 }
 
 std::vector<std::string> store_attachments(const Config& cfg, std::string_view key, const Value& files) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   NewFiles made;
   std::vector<std::string> stored = _store(cfg, key, files, made);
   made.keep();
@@ -90,7 +91,7 @@ std::vector<std::string> store_attachments(const Config& cfg, std::string_view k
 }
 
 Map add_files(const Config& cfg, std::string_view key, const Value& files, const Author& author) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const cards::CardRecord card = _card(cfg, key).card;
   NewFiles made;
   List entries;

@@ -1,10 +1,12 @@
 #include <algorithm>
+#include <mutex>
 #include <set>
 #include <utility>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/nodes/shared.h"
 #include "tarnvel/core/replan_watch.h"
@@ -127,7 +129,7 @@ void _stamp_log(const fs::path& card, std::string_view text, std::optional<Date>
 
 Map reparent(const Config& cfg, std::string_view key, std::string_view parent, const Author& author,
              bool move) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const Located card = _card(cfg, key);
   const std::string card_key = upper(card.card.key), parent_key = upper(trim(parent));
   fs::path target = cfg.cards / card.section;
@@ -178,7 +180,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
 }
 
 Map delete_(const Config& cfg, std::string_view key, const Author& author, bool force) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const Located node = _node(cfg, key);
   const std::string node_key = upper(node.card.key);
   const std::vector<CardRecord> left = directly_below(cfg, node.card);
@@ -197,7 +199,7 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
 }
 
 Map keep_scope(const Config& cfg, std::string_view key, const Author& author) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const CardRecord card = _node(cfg, key).card;
   if (!hierarchy::scope_changed(card)) throw _refuse(409, upper(card.key) + " is not flagged", "key");
   const std::string day = replan_watch::keep_date(cfg, card.key);
@@ -207,7 +209,7 @@ Map keep_scope(const Config& cfg, std::string_view key, const Author& author) {
 }
 
 Map set_override(const Config& cfg, std::string_view key, const Value& status, const Author& author) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const CardRecord card = _node(cfg, key).card;
   std::string name = "Draft", log = "override cleared by " + author.actor;
   if (const std::string wanted = trimmed_text(status); !wanted.empty()) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <map>
+#include <mutex>
 #include <set>
 #include <utility>
 
@@ -7,6 +8,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/nodes/shared.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
@@ -145,21 +147,21 @@ std::vector<std::string> dependencies(const PlannedCard& card,
 fs::path new_node(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                   std::string_view title, const Author& author, std::string_view parent,
                   const NodeRequest& request) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   return create_node(cfg, _placement(cfg, type, key, section, title, parent), title, author, request);
 }
 
 fs::path promote(const Config& cfg, std::string_view section, std::string_view folder, std::string_view type,
                  std::string_view key, std::string_view title, const Author& author,
                  const NodeRequest& request) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const Placement place = _placement(cfg, type, key, section, title, {}, std::string(folder));
   return create_node(cfg, place, title, author, request);
 }
 
 std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, const List& cards,
                                 const Author& author) {
-  const HubLock lock(cfg.root);
+  const std::lock_guard lock(config::config_lock(cfg.root));
   const std::vector<PlannedCard> plan = read_plan(cfg, cards);
   const Located node = _node(cfg, node_key, "story");
   if (node.card.type == _outer_type(cfg)) {

@@ -6,6 +6,8 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/request.h"
 #include "tests/support/folder.h"
 
@@ -26,18 +28,15 @@ class Nodes : public ::testing::Test {
  protected:
   Nodes() {
     configure();
-    add("backend/pay/ep-1.md", "key: EP-1, type: epic, task: Pay");
-    add("backend/pay/later/st-1.md", "key: ST-1, type: story, task: Pay later, parent: EP-1");
-    add("backend/pay/later/k-7.md", "key: K-7, task: Form, parent: ST-1");
-    add("web/shop/k-8.md", "key: K-8, task: Shop");
+    hub.write_card("backend/pay/ep-1.md", "key: EP-1, type: epic, task: Pay");
+    hub.write_card("backend/pay/later/st-1.md", "key: ST-1, type: story, task: Pay later, parent: EP-1");
+    hub.write_card("backend/pay/later/k-7.md", "key: K-7, task: Form, parent: ST-1");
+    hub.write_card("web/shop/k-8.md", "key: K-8, task: Shop");
   }
   void configure(const std::string& more = "") {
     hub.write("tarnvel.yml",
               "project: {id: web-shop}\nsections: [{name: backend, aliases: [be]}, {name: web}]\n" + more);
     cfg = config::load_config(hub.path());
-  }
-  void add(const std::string& file, const std::string& fields, const std::string& body = "") const {
-    hub.write("cards/" + file, "---\ncard: {" + fields + "}\n---\n" + body);
   }
   cards::CardRecord card(const std::string& key) const { return find_card(cfg, key).first.value(); }
   std::string rel(const fs::path& path) const { return shown_path(path, cfg.root); }
@@ -169,7 +168,7 @@ TEST_F(Nodes, awkward_titles_are_read_as_they_were_given) {
 }
 
 TEST_F(Nodes, a_folder_of_cards_gets_its_node) {
-  add("backend/pay/now/k-9.md", "key: K-9");
+  hub.write_card("backend/pay/now/k-9.md", "key: K-9");
   const fs::path story = promote(cfg, "backend", "pay/now", "story", "ST-2", "Pay now", ANA);
   EXPECT_EQ(rel(story), "cards/backend/pay/now/st-2.md");
   EXPECT_EQ(card("ST-2").parent, "EP-1");
@@ -228,7 +227,7 @@ TEST_F(Nodes, breakdowns_that_are_refused) {
   EXPECT_EQ(answer("EP-1", {good}), "400 card 1: name its story (cards)");
 
   // What fails on the way leaves nothing behind.
-  add(".odd/st-2.md", "key: ST-2, type: story, task: Odd, parent: EP-1");
+  hub.write_card(".odd/st-2.md", "key: ST-2, type: story, task: Odd, parent: EP-1");
   const auto before = files();
   const List plan = {Map{{"title", "B"}, {"story", "New"}}, Map{{"title", "A"}, {"story", "Odd"}}};
   EXPECT_THROW(breakdown(cfg, "EP-1", plan, ANA), ValueError);
@@ -281,9 +280,9 @@ TEST_F(Nodes, uploads_that_are_refused) {
 }
 
 TEST_F(Nodes, cards_move_to_their_new_parent) {
-  add("web/shop/ep-2.md", "key: EP-2, type: epic, task: Shop");
-  add("backend/pay/later/k-7.md", "key: K-7, parent: ST-1",
-      "## 📝 Request\n\n[a](../../../_files/k-7/a) and ../../../../_files/k-7/a\n");
+  hub.write_card("web/shop/ep-2.md", "key: EP-2, type: epic, task: Shop");
+  hub.write_card("backend/pay/later/k-7.md", "key: K-7, parent: ST-1",
+                 "## 📝 Request\n\n[a](../../../_files/k-7/a) and ../../../../_files/k-7/a\n");
   EXPECT_EQ(refusal([&] { reparent(cfg, "K-7", "EP-1", ANA); }), "409 K-7 cannot go under EP-1 (parent)");
   EXPECT_EQ(refusal([&] { reparent(cfg, "EP-1", "EP-2", ANA); }), "409 EP-1 cannot go under EP-2 (parent)");
   EXPECT_EQ(refusal([&] { reparent(cfg, "K-7", "K-8", ANA); }), "409 K-7 cannot go under K-8 (parent)");
@@ -305,7 +304,7 @@ TEST_F(Nodes, cards_move_to_their_new_parent) {
   EXPECT_EQ(card("K-7").parent, "");
   EXPECT_THAT(read_text(card("K-7").path), HasSubstr("[a](../_files/k-7/a) and ../../../../_files/k-7/a\n"));
   EXPECT_THAT(read_text(card("K-7").path), EndsWith("detached by ana_\n"));
-  add("web/shop/later/k-7.md", "key: OTHER");
+  hub.write_card("web/shop/later/k-7.md", "key: OTHER");
   EXPECT_EQ(refusal([&] { reparent(cfg, "K-7", "ST-1", ANA); }),
             "409 k-7.md exists in the target folder (key)");
 }
@@ -313,8 +312,8 @@ TEST_F(Nodes, cards_move_to_their_new_parent) {
 TEST_F(Nodes, folders_that_belong_to_more_than_the_story_stay) {
   EXPECT_EQ(reparent(cfg, "K-8", "", ANA).get("path"), "cards/web/shop/k-8.md");
   EXPECT_EQ(reparent(cfg, "EP-1", "", ANA).get("moved"), false);
-  add("web/st-2.md", "key: ST-2, type: story");
-  add("web/shop/ep-2.md", "key: EP-2, type: epic");
+  hub.write_card("web/st-2.md", "key: ST-2, type: story");
+  hub.write_card("web/shop/ep-2.md", "key: EP-2, type: epic");
   EXPECT_EQ(reparent(cfg, "ST-2", "EP-2", ANA).get("moved"), false);
   EXPECT_EQ(card("ST-2").parent, "EP-2");
   EXPECT_EQ(refusal([&] { reparent(cfg, "ST-2", "EP-1", ANA); }),
@@ -324,7 +323,7 @@ TEST_F(Nodes, folders_that_belong_to_more_than_the_story_stay) {
 TEST_F(Nodes, a_deleted_node_leaves_its_cards) {
   EXPECT_EQ(refusal([&] { delete_(cfg, "K-7", ANA); }), "409 K-7 is not a Story/Epic node (key)");
   EXPECT_EQ(refusal([&] { delete_(cfg, "EP-1", ANA); }), "409 EP-1 still has 1 card(s) below it (key)");
-  add("backend/pay/later/k-9.md", "key: K-9");
+  hub.write_card("backend/pay/later/k-9.md", "key: K-9");
   EXPECT_EQ(refusal([&] { delete_(cfg, "ST-1", ANA); }), "409 ST-1 still has 2 card(s) below it (key)");
   EXPECT_EQ(Value(delete_(cfg, "ST-1", ANA, true)), Value(Map{{"key", "ST-1"},
                                                               {"deleted", "cards/backend/pay/later/st-1.md"},
@@ -351,7 +350,7 @@ TEST_F(Nodes, people_overrule_a_node) {
   EXPECT_EQ(last_line(card("EP-1").path), "- _2025-03-04 — ACCEPTED → **Closed** by ana (override)_");
 
   EXPECT_EQ(refusal([&] { keep_scope(cfg, "EP-1", ANA); }), "409 EP-1 is not flagged (key)");
-  add("backend/pay/ep-1.md", "key: EP-1, type: epic, scope: Changed");
+  hub.write_card("backend/pay/ep-1.md", "key: EP-1, type: epic, scope: Changed");
   hub.write("cards/_files/ep-1/scope/2025-03-02-0900.md",
             "---\nscope:\n  key: EP-1\n  at: 2025-03-02T09:00\n---\n");
   EXPECT_EQ(keep_scope(cfg, "EP-1", ANA).get("scope"), "");

@@ -5,6 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/nodes/shared.h"
 
 namespace tarnvel::nodes {
@@ -76,17 +77,6 @@ std::string node_type(const Config& cfg, std::string_view given) {
   throw _refuse(400,
                 "unknown node type '" + std::string(trim(given)) + "' — this hub has " + join(types, ", "),
                 "type");
-}
-
-std::string free_key(const Config& cfg, std::string_view given) {
-  const std::string key = upper(trim(given));
-  if (key.empty()) throw _refuse(400, "key required", "key");
-  if (!is_plain_key(key)) throw _refuse(400, literal(trim(given)) + " is not a usable card key", "key");
-  const auto has_its_name = [&](const fs::path& file) { return upper(file.stem().string()) == key; };
-  if (std::ranges::any_of(card_files(cfg), has_its_name) || find_card(cfg, key).first) {
-    throw _refuse(409, key + " is already used", "key");
-  }
-  return key;
 }
 
 /// The node card of that type which lies directly in the folder.
@@ -165,6 +155,17 @@ std::set<std::string> taken_keys(const Config& cfg) {
 
 std::string next_key(const Config& cfg, std::string_view, const std::set<std::string>& taken) {
   return Keys(cfg, taken).next();
+}
+
+std::string free_key(const Config& cfg, std::string_view given) {
+  const std::string key = upper(trim(given));
+  if (key.empty()) throw _refuse(400, "key required", "key");
+  if (!is_plain_key(key)) throw _refuse(400, literal(trim(given)) + " is not a usable card key", "key");
+  const auto has_its_name = [&](const fs::path& file) { return upper(file.stem().string()) == key; };
+  if (std::ranges::any_of(card_files(cfg), has_its_name) || find_card(cfg, key).first) {
+    throw _refuse(409, key + " is already used", "key");
+  }
+  return key;
 }
 
 std::string node_rel_dir(const Config& cfg, const fs::path& card) {

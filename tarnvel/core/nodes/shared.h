@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/nodes.h"
 
 /// What the sources of this library share.

@@ -7,19 +7,13 @@
 namespace tarnvel::packs {
 namespace {
 
-std::string trimmed_or(std::string_view s, std::string fallback) {
-  const std::string_view trimmed = trim(s);
-  return trimmed.empty() ? fallback : std::string(trimmed);
-}
-
 /// For a comment line: characters that would end it, or that YAML refuses anywhere, become blanks.
 std::string comment_text(std::string_view s) {
   std::string text;
   for (std::size_t pos = 0; pos < s.size();) {
     const char32_t c = next_char(s, pos);
-    const bool control = c < 0x20 || (c >= 0x7F && c < 0xA0);
     const bool refused = c == 0x2028 || c == 0x2029 || c == 0xFEFF || c == 0xFFFE || c == 0xFFFF;
-    append_char(text, control || refused ? U' ' : c);
+    append_char(text, is_control(c) || refused ? U' ' : c);
   }
   return text;
 }
@@ -41,13 +35,13 @@ fs::path pack_new(std::string_view pack_id, const NewPack& options) {
         "built-in packs)");
   }
 
-  const std::string name = trimmed_or(options.name, display_name(id));
+  const std::string name = trimmed_text(options.name, display_name(id));
   const std::string card_type = slug(options.task_type, "task");
   const std::string text =
       fill(PACK_SKELETON, {{"id", yaml_text(id)},
                            {"folder", id},
-                           {"domain", yaml_text(trimmed_or(options.domain, "general"))},
-                           {"task_type", yaml_text(trimmed_or(options.task_type, "task"))},
+                           {"domain", yaml_text(trimmed_text(options.domain, "general"))},
+                           {"task_type", yaml_text(trimmed_text(options.task_type, "task"))},
                            {"name", yaml_text(name)},
                            {"title", comment_text(name)},
                            {"card_type", yaml_text(card_type)},

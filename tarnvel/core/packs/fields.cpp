@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <array>
 #include <set>
 
@@ -17,11 +16,6 @@ constexpr std::array<std::string_view, 17> CORE_FIELD_IDS = {
     "grounding", "key",      "labels",    "parent",   "progress",      "spentHours",
     "status",    "story",    "summary",   "task",     "type"};
 
-template <typename Words>
-bool holds(const Words& words, std::string_view word) {
-  return std::find(words.begin(), words.end(), word) != words.end();
-}
-
 }  // namespace
 
 std::vector<PackField> _fields_of(const Value& raw, const std::string& where, const fs::path& path,
@@ -37,17 +31,17 @@ std::vector<PackField> _fields_of(const Value& raw, const std::string& where, co
       refuse(path, where + ": field needs id + label (" + literal(item) + ")");
     }
     if (!ids.insert(field.id).second) refuse(path, where + ": duplicate field id " + literal(field.id));
-    if (forbid_core_ids && holds(CORE_FIELD_IDS, field.id)) {
+    if (forbid_core_ids && contains(CORE_FIELD_IDS, field.id)) {
       refuse(path, where + ": field id " + literal(field.id) + " collides with a core field (spec §3.1)");
     }
-    if (!plain_ok(field.id, Place::BLOCK, ReadAs::SPELLED)) {
+    if (!key_ok(field.id)) {
       refuse(path, where + ": field id " + literal(field.id) +
                        " cannot be written as a key (use letters, digits, - and _)");
     }
 
     const std::string which = where + "." + field.id;
     const Value& type = entry.get("type");
-    if (!type.is_text() || !holds(FIELD_TYPES, type.text())) {
+    if (!type.is_text() || !contains(FIELD_TYPES, type.text())) {
       const std::vector<std::string> allowed(FIELD_TYPES.begin(), FIELD_TYPES.end());
       refuse(path, which + ": unknown field type " + literal(type) + " (allowed: " + literal(allowed) + ")");
     }

@@ -24,8 +24,6 @@ const Map& map_of(const Value& raw, const std::string& where, const fs::path& pa
 void allow_keys(const Map& entry, std::initializer_list<std::string_view> allowed,
                 const std::string& complaint, const fs::path& path);
 
-/// A lower-case letter or digit, then lower-case letters, digits and dashes.
-bool is_id(std::string_view s);
 /// The number of a version folder; nothing for a name that is not made of digits.
 std::optional<std::int64_t> version_of(std::string_view folder_name);
 

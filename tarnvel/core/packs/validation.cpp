@@ -33,7 +33,7 @@ std::vector<std::pair<std::string, std::string>> _guidance_of(const Value& raw, 
   if (!raw.is_null() && !raw.is_map()) refuse(path, "guidance must be a mapping, got " + literal(raw));
   std::vector<std::string> unknown;
   for (const auto& [role, text] : raw.map()) {
-    if (std::find(std::begin(ROLES), std::end(ROLES), role) == std::end(ROLES)) unknown.push_back(role);
+    if (!contains(ROLES, role)) unknown.push_back(role);
   }
   if (!unknown.empty()) {
     std::sort(unknown.begin(), unknown.end());
@@ -119,10 +119,6 @@ void check_stub(const Value& raw, const std::string& where, const std::set<std::
 }
 
 /// A section lives in a folder of its name, which must not be hidden or lead elsewhere.
-bool is_folder_name(std::string_view name) {
-  return name.front() != '.' && name.find_first_of(std::string_view("/\\\0", 3)) == std::string_view::npos;
-}
-
 std::vector<SectionBlueprint> sections_of(const Value& raw, const std::set<std::string>& type_ids,
                                           const fs::path& path) {
   std::vector<SectionBlueprint> sections;
@@ -139,7 +135,7 @@ std::vector<SectionBlueprint> sections_of(const Value& raw, const std::set<std::
       refuse(path, "duplicate section blueprint " + literal(section.name));
     }
     const std::string where = "section " + literal(section.name);
-    if (!is_folder_name(section.name)) refuse(path, where + " is not a folder name");
+    if (!is_plain_name(section.name)) refuse(path, where + " is not a folder name");
     if (!is_section_name(section.name)) {
       refuse(path, where + " needs a plainer name (letters, digits and dashes)");
     }
@@ -213,10 +209,10 @@ PackRef identity_of(const Map& data, const std::optional<PackRef>& folder, const
 
 }  // namespace
 
+bool is_visible_name(std::string_view name) { return is_plain_name(name) && !name.starts_with('_'); }
+
 bool is_section_name(std::string_view name) {
-  // Folders that begin with "_" are no sections: their cards would never be seen.
-  return !name.empty() && is_folder_name(name) && !name.starts_with('_') &&
-         plain_ok(name, Place::BLOCK, ReadAs::SPELLED) && !yaml_load(name).is_null();
+  return is_visible_name(name) && plain_ok(name, Place::BLOCK, ReadAs::SPELLED) && !yaml_load(name).is_null();
 }
 
 void refuse(const fs::path& path, const std::string& what) {
@@ -236,8 +232,7 @@ const Map& map_of(const Value& raw, const std::string& where, const fs::path& pa
 void allow_keys(const Map& entry, std::initializer_list<std::string_view> allowed,
                 const std::string& complaint, const fs::path& path) {
   for (const auto& [key, value] : entry) {
-    if (std::find(allowed.begin(), allowed.end(), key) == allowed.end())
-      refuse(path, complaint + literal(key));
+    if (!contains(allowed, key)) refuse(path, complaint + literal(key));
   }
 }
 

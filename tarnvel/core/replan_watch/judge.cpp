@@ -70,7 +70,7 @@ std::string names_of(const std::vector<SectionGrade>& grades) {
   std::vector<std::string> names;
   for (const auto& grade : grades) {
     std::string name = short_name(grade.heading);
-    if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
+    if (!contains(names, name)) names.push_back(std::move(name));
   }
   return join(names, " + ");
 }

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/doctor.h"

@@ -16,7 +16,7 @@ sections: [{name: web, title: Web}, {name: api, title: API}]
 )");
   hub.write("cards/_inbox.md", "## Open\n- Hello\n");
   hub.write("cards/web/_progress.md", "## Immediate next step\nAsk Ana.\n## Blockers\n- Which bank? OPEN\n");
-  hub.write("cards/web/1.md", "---\ncard: {key: P-1, status: In Progress, estimateHours: 2}\n---\n");
+  hub.write_card("web/1.md", "key: P-1, status: In Progress, estimateHours: 2");
   for (const std::string n : {"2", "3", "4", "5"}) {
     hub.write("cards/api/" + n + ".md", "---\ncard: {key: P-" + n + ", estimateHours: 3}\n---\n");
   }

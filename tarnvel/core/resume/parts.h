@@ -59,8 +59,6 @@ std::pair<std::vector<std::string>, std::vector<SectionRow>> read_summary(
 
 // ---- The rest
 
-/// `path` as seen from the hub, with "/".
-std::string _rel(const fs::path& hub, const fs::path& path);
 /// The document that leads into the project; nothing when there is none.
 std::optional<fs::path> index_doc(const Config& cfg);
 ReadingMap _reading_map(const Config& cfg);

@@ -3,7 +3,6 @@
 #include <unordered_set>
 
 #include "tarnvel/base/errors.h"
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/kb_search.h"
@@ -20,7 +19,7 @@ constexpr std::array<std::string_view, 5> INDEX_CHAIN = {
 IndexDocument read_index_document(const fs::path& hub, const fs::path& path) {
   std::string text = read_loosely(path);
   IndexDocument index;
-  index.path = _rel(hub, path);
+  index.path = relative_path(path, hub);
   index.tokens = knowledge::est_tokens(text);
   if (text.size() <= static_cast<std::size_t>(knowledge::KB_INDEX_CAP)) {
     text.erase(text.find_last_not_of('\n') + 1);
@@ -39,7 +38,7 @@ SourceEntry source_entry(const fs::path& hub, const config::KnowledgeSource& sou
   const fs::path path = hub / source.path;  // an absolute one stays
   SourceEntry entry;
   entry.kind = source.kind.empty() ? "—" : source.kind;
-  entry.path = _rel(hub, path);
+  entry.path = relative_path(path, hub);
   entry.note = trim(source.note);
   entry.exists = source.exists;
   if (!source.exists) {
@@ -73,11 +72,6 @@ std::string heading_of(const kb_search::KbFileEntry& page) {
 }
 
 }  // namespace
-
-std::string _rel(const fs::path& hub, const fs::path& path) {
-  const fs::path from = fs::absolute(hub), to = fs::absolute(path);
-  return relative(to.string(), from.string()).value_or(path.generic_string());
-}
 
 std::optional<fs::path> index_doc(const Config& cfg) {
   for (const std::string_view name : INDEX_CHAIN) {

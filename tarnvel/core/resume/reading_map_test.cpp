@@ -63,7 +63,7 @@ TEST_F(ReadingMapOf, sources_with_their_sizes) {
                       {"specs/plan.pdf", "1,200,000 B"},
                       {"specs", "2 file(s)"},
                       {"gone.md", "missing"},
-                      {_rel(hub.path(), elsewhere.path()), "1 file(s)"}};
+                      {relative_path(elsewhere.path(), hub.path()), "1 file(s)"}};
   ASSERT_EQ(read.sources.size(), std::size(rows));
   for (std::size_t i = 0; i < std::size(rows); ++i) {
     EXPECT_EQ(read.sources[i].path, rows[i].path);

@@ -86,7 +86,7 @@ Budget read_budget(const Config& cfg) {
 
 SectionBriefing resume_context(const Config& cfg, std::string_view section) {
   SectionBriefing ctx;
-  ctx.section = playbooks::resolve_section(cfg, section);
+  ctx.section = playbooks::section_folder(cfg, section);
   const cards::Sections sections = cards::collect(cfg);
   read_section_summary(_summary_lines(cfg, sections, schedule::key_buckets(sections), ctx.section), ctx);
 

@@ -13,7 +13,7 @@ class SectionBriefingOf : public ::testing::Test {
   SectionBriefingOf() {
     hub.write("tarnvel.yml",
               "project: {id: shop, name: Shop}\nsections: [{name: web, title: Web shop, aliases: [Site]}]\n");
-    hub.write("cards/web/1.md", "---\ncard: {key: P-1, story: Checkout, estimateHours: 2}\n---\n");
+    hub.write_card("web/1.md", "key: P-1, story: Checkout, estimateHours: 2");
   }
   /// Without the path of the tracker, which differs at each run.
   std::string text(const std::string& section) const {
