@@ -40,17 +40,23 @@ std::string stage_of(const PhaseRecord& phase) {
   throw LookupError("There is no phase \"" + id + "\".", id);
 }
 
+PhaseRecord phased(PhaseRecord phase, const std::string& override) {
+  phase.id = override;
+  phase.label = title_case(override);
+  return phase;
+}
+
+PhaseRecord scoped(PhaseRecord phase) {
+  phase.derived = std::exchange(phase.id, "scope");
+  phase.label = std::string(SCOPE_LABEL) + " · " + phase.label;
+  return phase;
+}
+
 /// What people see: a status set by hand wins over everything, a changed scope over the derived phase.
 PhaseRecord shown_phase(PhaseRecord phase, const CardRecord* node) {
   if (!node) return phase;
-  if (const auto status = node_override(*node)) {
-    phase.id = *status;
-    phase.label = title_case(*status);
-  } else if (scope_changed(*node)) {
-    phase.derived = std::exchange(phase.id, "scope");
-    phase.label = std::string(SCOPE_LABEL) + " · " + phase.label;
-  }
-  return phase;
+  if (const auto override = node_override(*node)) return phased(std::move(phase), *override);
+  return scope_changed(*node) ? scoped(std::move(phase)) : phase;
 }
 
 NodeInfo node_info(const CardRecord& card) {
@@ -64,7 +70,7 @@ NodeInfo node_info(const CardRecord& card) {
 }
 
 /// "checkout/pay-later" → "Pay Later".
-std::string folder_title(std::string_view id) { return display_name(id.substr(id.rfind('/') + 1)); }
+std::string humanise(std::string_view id) { return display_name(id.substr(id.rfind('/') + 1)); }
 
 /// The story named by most of the cards, of equal ones the first; "" when they name none.
 std::string commonest_story(const Cards& cards) {
@@ -101,7 +107,7 @@ class Builder {
     const std::string inner = cfg.hierarchy.empty() ? "story" : cfg.hierarchy.back().type;
     for (const CardRecord& card : cards) {
       if (card.node && card.type == outer) add_epic(card);
-      if (card.node && card.type == inner) story_folders_[card.key] = folder_of(card);
+      if (card.node && card.type == inner) story_key_folder_[card.key] = folder_of(card);
     }
     for (const CardRecord& card : cards) {
       if (!card.node || card.type == inner) add_to_group(card);
@@ -130,16 +136,20 @@ class Builder {
 
   void add_epic(const CardRecord& card) {
     const std::string folder = folder_of(card);
-    if (epic_folders_.insert(folder).second) epics_.emplace_back(folder, &card);
-    epic_of_key_[card.key] = folder;
+    if (epic_folder_.insert(folder).second) epics_.emplace_back(folder, &card);
+    epic_key_[card.key] = folder;
+  }
+
+  /// The folder's group, made when there is none yet.
+  Group& grp(const std::string& folder) {
+    const auto [place, added] = group_of_folder_.try_emplace(folder, groups_.size());
+    if (added) groups_.push_back({folder, nullptr, {}});
+    return groups_[place->second];
   }
 
   void add_to_group(const CardRecord& card) {
-    const auto parent = card.node ? story_folders_.end() : story_folders_.find(card.parent);
-    const std::string folder = parent != story_folders_.end() ? parent->second : folder_of(card);
-    const auto [place, added] = group_of_folder_.try_emplace(folder, groups_.size());
-    if (added) groups_.push_back({folder, nullptr, {}});
-    Group& group = groups_[place->second];
+    const auto parent = card.node ? story_key_folder_.end() : story_key_folder_.find(card.parent);
+    Group& group = grp(parent != story_key_folder_.end() ? parent->second : folder_of(card));
     if (card.node && !group.node) group.node = &card;
     group.members.push_back(&card);
   }
@@ -152,19 +162,19 @@ class Builder {
     } else {
       std::string story = commonest_story(leaves);
       if (!story.empty()) return story;
-      if (epic_folders_.contains(group.id)) return NO_STORY_TITLE;
+      if (epic_folder_.contains(group.id)) return NO_STORY_TITLE;
     }
-    return group.id.empty() ? NO_STORY_TITLE : folder_title(group.id);
+    return group.id.empty() ? NO_STORY_TITLE : humanise(group.id);
   }
 
   /// The epic its node card names, else the innermost epic folder around it.
   std::string epic_of(const Group& group) const {
     if (group.node) {
-      const auto named = epic_of_key_.find(group.node->parent);
-      if (named != epic_of_key_.end()) return named->second;
+      const auto named = epic_key_.find(group.node->parent);
+      if (named != epic_key_.end()) return named->second;
     }
     std::string folder = group.id;
-    while (!folder.empty() && !epic_folders_.contains(folder)) {
+    while (!folder.empty() && !epic_folder_.contains(folder)) {
       const std::size_t slash = folder.rfind('/');
       folder.resize(slash == folder.npos ? 0 : slash);
     }
@@ -196,7 +206,7 @@ class Builder {
   EpicEntry epic_entry(const std::string& folder, const CardRecord& node,
                        const std::vector<StoryEntry>& stories, const std::vector<std::size_t>& mine) const {
     EpicEntry epic{folder, node.key, std::string(trim(node.task)), {}, {}, {}, 0, node_info(node)};
-    if (epic.title.empty()) epic.title = folder_title(folder);
+    if (epic.title.empty()) epic.title = humanise(folder);
     std::vector<PhaseRecord> phases;
     Cards members;
     for (const std::size_t i : mine) {
@@ -229,8 +239,8 @@ class Builder {
   const config::Config& cfg_;
   const std::string& section_;
   std::vector<std::pair<std::string, const CardRecord*>> epics_;  // the first node of each epic folder
-  std::set<std::string> epic_folders_;
-  std::unordered_map<std::string, std::string> epic_of_key_, story_folders_;  // folders by key of the node
+  std::set<std::string> epic_folder_;
+  std::unordered_map<std::string, std::string> epic_key_, story_key_folder_;  // folders by key of the node
   std::vector<Group> groups_;
   std::unordered_map<std::string, std::size_t> group_of_folder_;
 };

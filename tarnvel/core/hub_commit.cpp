@@ -48,8 +48,7 @@ std::string tail(const GitAnswer& failed) {
 }
 
 /// The paths inside the repository, relative to it: files that exist, then deleted ones that git knows.
-std::vector<std::string> relative_files(const fs::path& hub, const fs::path& root,
-                                        const std::vector<fs::path>& paths) {
+std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const std::vector<fs::path>& paths) {
   const fs::path top = resolve(root);
   std::vector<std::string> kept, missing;
   for (const fs::path& path : paths) {
@@ -137,7 +136,7 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   } catch (const OsError&) {
     // git itself tells what is wrong
   }
-  result.note = commit(*root, relative_files(hub, *root, paths), message, options);
+  result.note = commit(*root, rels(hub, *root, paths), message, options);
   if (!result.note.empty()) return result;
 
   result.committed = true;

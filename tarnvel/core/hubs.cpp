@@ -1,7 +1,6 @@
 #include "tarnvel/core/hubs.h"
 
 #include <algorithm>
-#include <functional>
 #include <set>
 
 #include "tarnvel/base/errors.h"
@@ -50,10 +49,8 @@ std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
   return found;
 }
 
-/// The first hub folder near `start` that is `wanted`: from `start` upwards, at each step the subfolders and
-/// theirs.
-std::optional<fs::path> search_tree(const fs::path& start,
-                                    const std::function<bool(const fs::path&)>& wanted) {
+/// The project's first hub folder near `start`: from there upwards, at each step the subfolders and theirs.
+std::optional<fs::path> from_filesystem(std::string_view pid, const fs::path& start) {
   int seen = 0;
   for (const fs::path& base : upwards(start)) {
     std::vector<fs::path> to_list = searchable_subfolders(base);
@@ -63,21 +60,35 @@ std::optional<fs::path> search_tree(const fs::path& start,
       std::ranges::sort(children, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
       for (const fs::path& child : children) {
         if (++seen > MAX_DIRS) return {};
-        if (is_hub(child) && wanted(child)) return child;
+        if (is_hub(child) && project_id_of(child) == pid) return child;
       }
     }
   }
   return {};
 }
 
-/// The folders of the registry's active hubs, by guid.
-std::vector<std::pair<std::string, fs::path>> listed_hubs() {
-  std::vector<std::pair<std::string, fs::path>> hubs;
+struct RegistryEntry {
+  std::string guid;
+  fs::path folder;
+};
+
+/// The active hubs.
+std::vector<RegistryEntry> listed_hubs() {
+  std::vector<RegistryEntry> hubs;
   for (const auto& [guid, entry] : registry::list_hubs("active")) {
     const std::string& path = entry.get("path").text();
-    if (!path.empty()) hubs.emplace_back(guid, path);
+    if (!path.empty()) hubs.push_back({guid, path});
   }
   return hubs;
+}
+
+/// The folders of the project's registered hubs.
+std::vector<fs::path> from_registry(std::string_view pid) {
+  std::vector<fs::path> hits;
+  for (const auto& [guid, folder] : listed_hubs()) {
+    if (project_id_of(folder) == pid) hits.push_back(folder);
+  }
+  return hits;
 }
 
 std::string no_hub_message(std::string_view pid, const fs::path& start) {
@@ -128,23 +139,17 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
   pid = trim(pid);
   if (pid.empty()) throw ExitRequest("--project needs a project id (e.g. --project vantor)");
   const fs::path from = start_folder(start);
-  const auto declares_pid = [&](const fs::path& folder) { return project_id_of(folder) == pid; };
-
   for (const fs::path& folder : upwards(from)) {
-    if (is_hub(folder) && declares_pid(folder)) return folder;
+    if (is_hub(folder) && project_id_of(folder) == pid) return folder;
   }
 
-  std::vector<fs::path> hits;
+  const std::vector<fs::path> hits = from_registry(pid);
   std::set<fs::path> distinct;
-  for (const auto& [guid, folder] : listed_hubs()) {
-    if (!declares_pid(folder)) continue;
-    hits.push_back(folder);
-    distinct.insert(resolve(folder));
-  }
+  for (const fs::path& hit : hits) distinct.insert(resolve(hit));
   if (distinct.size() > 1) throw ExitRequest(ambiguous_message(pid, hits));
   if (!hits.empty()) return *distinct.begin();
 
-  const std::optional<fs::path> found = search_tree(from, declares_pid);
+  const std::optional<fs::path> found = from_filesystem(pid, from);
   if (!found) throw ExitRequest(no_hub_message(pid, from));
   const fs::path hub = resolve(*found);
   try {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <string>
@@ -27,6 +28,11 @@ inline constexpr std::array<IdeEntry, 6> IDES = {{
     {"intellij", "IntelliJ IDEA", "jetbrains", "idea64 idea", "folder"},
     {"pycharm", "PyCharm", "jetbrains", "pycharm64 pycharm charm", "folder"},
 }};
+inline constexpr auto IDE_IDS = [] {
+  std::array<std::string_view, IDES.size()> ids;
+  std::ranges::transform(IDES, ids.begin(), &IdeEntry::id);
+  return ids;
+}();
 /// Null for an unknown id; letter case matters.
 const IdeEntry* ide_entry(std::string_view ide_id);
 

@@ -73,10 +73,12 @@ bool is_due(const Value& trashed_at, Time now, double days) {
   return trashed && now - *trashed >= policy;
 }
 
+fs::path audit_file() { return registry::_registry_file().parent_path() / "retention-audit.jsonl"; }
+
 void append_audit(const Map& record) {
-  const fs::path folder = registry::_registry_file().parent_path();
-  make_folders(folder);
-  append_line(folder / "retention-audit.jsonl", json_line_ascii(record));
+  const fs::path file = audit_file();
+  make_folders(file.parent_path());
+  append_line(file, json_line_ascii(record));
 }
 
 }  // namespace

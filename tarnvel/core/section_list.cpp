@@ -83,16 +83,16 @@ bool ends_block(std::string_view line) {
   return !trim(line).empty() && indentation(line) == 0 && !line.starts_with('#') && !line.starts_with("- ");
 }
 
-/// The lines below the header.
+/// The lines below the header; of several the last one counts, as for every reader.
 struct Block {
   std::optional<std::size_t> header;
   std::size_t begin = 0, end = 0;
 
   explicit Block(const Lines& lines) {
-    const auto found = std::ranges::find_if(lines, is_header);
-    if (found == lines.end()) return;
-    header = found - lines.begin();
-    begin = end = *header + 1;
+    const auto found = std::find_if(lines.rbegin(), lines.rend(), is_header);
+    if (found == lines.rend()) return;
+    begin = end = lines.rend() - found;
+    header = begin - 1;
     for (std::size_t i = begin; i < lines.size() && !ends_block(lines[i]); ++i) {
       // Comments at the margin belong to what follows them.
       if (!trim(lines[i]).empty() && !lines[i].starts_with('#')) end = i + 1;

@@ -36,6 +36,8 @@ TEST(EnsureSections, AddsAnEntryAtTheEndOfTheBlock) {
        "sections:\n- name: web\n- name: api\n  title: Api\n  aliases: []\nfiles:\n"},
       {"deeper entries", "sections:\n    - name: web\n",
        "sections:\n    - name: web\n    - name: api\n      title: Api\n      aliases: []\n"},
+      {"the header that counts", "sections:\n  - name: web\nsections:\n",
+       "sections:\n  - name: web\nsections:\n" + API},
       {"CR LF", "sections:\r\n  - name: web\r\nfiles:\r\n", "sections:\n  - name: web\n" + API + "files:\n"},
   };
   for (const auto& [what, text, expected] : cases) {

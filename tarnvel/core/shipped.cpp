@@ -132,8 +132,14 @@ std::string hours(double est, double spent) {
   return fixed(est, 1) + "h est / " + fixed(spent, 1) + "h spent";
 }
 
+/// Cards picked by key may stand in any bucket.
+std::string_view mark_of(std::string_view bucket) {
+  const auto lane = std::ranges::find(LANES, bucket);
+  return lane == LANES.end() ? "•" : LANE_MARK[lane - LANES.begin()];
+}
+
 void print_row(std::ostream& out, const ShippedRow& row) {
-  out << "   " << date_text(*row.finish) << "  " << lane_mark(row.bucket) << ' ' << row.key << "  ["
+  out << "   " << date_text(*row.finish) << "  " << mark_of(row.bucket) << ' ' << row.key << "  ["
       << field_text(row.extras.layer, "?") << "]  " << field_text(row.status, row.bucket) << "  @"
       << field_text(row.assignee, "unassigned") << "  " << hours(row.est, row.spent) << '\n';
   out << "      task: " << field_text(row.task, "(untitled)") << '\n';
@@ -147,14 +153,6 @@ void print_row(std::ostream& out, const ShippedRow& row) {
 }
 
 }  // namespace
-
-std::string_view lane_label(std::string_view lane) {
-  return lane == "done" ? "accepted" : lane == "totest" ? "pending acceptance" : "";
-}
-
-std::string_view lane_mark(std::string_view bucket) {
-  return bucket == "done" ? "✅" : bucket == "totest" ? "⏳" : "•";
-}
 
 std::vector<std::string> lanes_of(std::string_view lane) {
   const std::string word = folded(lane);
@@ -264,7 +262,7 @@ void print_shipped(const config::Config& cfg, const ShippedResult& result) {
       << " card(s) in lane with no dated finish in the Progress log\n"
          "   (cannot be windowed — ask whether each belongs in this release)\n";
   for (const ShippedRow& row : result.undated) {
-    out << "   " << lane_mark(row.bucket) << ' ' << row.key << "  " << field_text(row.status, row.bucket)
+    out << "   " << mark_of(row.bucket) << ' ' << row.key << "  " << field_text(row.status, row.bucket)
         << "  " << row.card << '\n';
   }
 }

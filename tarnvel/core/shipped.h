@@ -18,10 +18,9 @@ namespace tarnvel::shipped {
 
 /// The buckets of finished cards, in their order.
 inline constexpr std::array<std::string_view, 2> LANES = {"done", "totest"};
-/// "accepted" and "pending acceptance".
-std::string_view lane_label(std::string_view lane);
-/// "✅" and "⏳"; "•" for any other bucket.
-std::string_view lane_mark(std::string_view bucket);
+/// How people know them, and their signs in the report; in the order of `LANES`.
+inline constexpr std::array<std::string_view, 2> LANE_LABEL = {"accepted", "pending acceptance"};
+inline constexpr std::array<std::string_view, 2> LANE_MARK = {"✅", "⏳"};
 
 /// The lanes that an option names: both for "all" and "", else that one word, unchecked.
 std::vector<std::string> lanes_of(std::string_view lane);

@@ -6,7 +6,6 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/cards.h"
-#include "tarnvel/core/config.h"
 #include "tarnvel/core/labels.h"
 
 namespace tarnvel::type_vocab {
@@ -71,19 +70,23 @@ Map usage_of(const cards::Sections& sections) {
   return usage;
 }
 
-bool is_type_line(std::string_view line) {
+bool issue_line(std::string_view line) {
   const std::string_view text = trim_left(line);
   return text.size() < line.size() && text.starts_with("issueType:");
 }
 
+std::string card_type_value(std::string_view fm) {
+  return trimmed_text(mutate::_card_value(fm, "issueType"));
+}
+
 /// The front matter with another type on the card's own `issueType` line; nothing when it is not `old_type`,
 /// or not safe to change.
-std::optional<std::string> with_type(std::string_view fm, const std::string& old_type,
-                                     const std::string& new_type) {
+std::optional<std::string> rewrite_card_type(std::string_view fm, const std::string& old_type,
+                                             const std::string& new_type) {
   const auto at = key_span(fm, {"card", "issueType"});
-  if (!at || !_same_name(trimmed_text(mutate::_card_value(fm, "issueType")), old_type)) return std::nullopt;
+  if (!at || !_same_name(card_type_value(fm), old_type)) return std::nullopt;
   // An earlier line of that name belongs to something else: such a card is left to people.
-  if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), is_type_line)) return std::nullopt;
+  if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), issue_line)) return std::nullopt;
 
   const std::size_t line_end = std::min(fm.find('\n', at->line), fm.size());
   // A comment between the lines of a longer value would be lost.
@@ -102,12 +105,12 @@ std::optional<std::string> with_type(std::string_view fm, const std::string& old
   return changed;
 }
 
-Names move_cards(const cards::Sections& sections, const std::string& old_type, const std::string& new_type,
-                 std::string_view log) {
+Names rewrite_all(const cards::Sections& sections, const std::string& old_type, const std::string& new_type,
+                  std::string_view log) {
   const auto has_type = [&](const CardRecord& card) {
     return !card.node && _same_name(card.issueType, old_type);
   };
-  const auto change = [&](std::string_view fm) { return with_type(fm, old_type, new_type); };
+  const auto change = [&](std::string_view fm) { return rewrite_card_type(fm, old_type, new_type); };
   return labels::_edit_cards(sections, has_type, change, log);
 }
 
@@ -127,6 +130,20 @@ std::string target_type(const Names& others, std::string_view migrate_to) {
 
 }  // namespace
 
+Names read_task_types(const fs::path& hub) { return config::load_config(hub).task_types; }
+
+Map type_usage(const fs::path& hub, const config::Config* cfg) {
+  return usage_of(cards::collect(cfg ? *cfg : config::load_config(hub)));
+}
+
+std::int64_t cards_of_type(const Map& usage, std::string_view type) {
+  std::int64_t cards = 0;
+  for (const auto& [used, count] : usage) {
+    if (_same_name(used, type)) cards += count.integer();
+  }
+  return cards;
+}
+
 Value to_json(const TaskTypeModel& model) {
   return Map{{"types", model.types},
              {"default", model.default_type},
@@ -136,20 +153,12 @@ Value to_json(const TaskTypeModel& model) {
 
 TaskTypeModel task_types_model(const fs::path& hub) {
   const config::Config cfg = config::load_config(hub);
-  TaskTypeModel model{cfg.task_types, cfg.task_type_default, usage_of(cards::collect(cfg)), {}};
+  TaskTypeModel model{cfg.task_types, cfg.task_type_default, type_usage(hub, &cfg), {}};
   for (const auto& [type, count] : model.usage) {
     if (_find_name(cfg.task_types, type) == cfg.task_types.end()) model.unlisted.push_back(type);
   }
   std::ranges::stable_sort(model.unlisted, {}, lower);
   return model;
-}
-
-std::int64_t cards_of_type(const Map& usage, std::string_view type) {
-  std::int64_t cards = 0;
-  for (const auto& [used, count] : usage) {
-    if (_same_name(used, type)) cards += count.integer();
-  }
-  return cards;
 }
 
 Value to_json(const TaskTypeChange& change) {
@@ -201,8 +210,8 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
   const bool list_changes = types != cfg.task_types;
   if (list_changes) clean_list(types);  // what cannot be written must not move cards
 
-  const Names moved = move_cards(cards::collect(cfg), old_type, new_type,
-                                 log_text("renamed", old_type, new_type, actor, surface));
+  const Names moved = rewrite_all(cards::collect(cfg), old_type, new_type,
+                                  log_text("renamed", old_type, new_type, actor, surface));
   TaskTypeChange result{false, types, {}};
   if (list_changes) result = write_task_types(hub, types);
   result.changed |= !moved.empty();
@@ -238,7 +247,7 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
     }
     const std::string target = target_type(others, migrate_to);
     clean_list(others);  // what cannot be written must not move cards
-    moved = move_cards(sections, removed, target, log_text("migrated", removed, target, actor, surface));
+    moved = rewrite_all(sections, removed, target, log_text("migrated", removed, target, actor, surface));
   }
   return {true, write_task_types(hub, others).types, moved};
 }

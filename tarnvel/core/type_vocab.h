@@ -8,6 +8,7 @@
 
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/config.h"
 
 /// The hub's task types: what a card's `issueType` may be. They are listed in `tarnvel.yml`; the first one is
 /// the default and cannot be removed.
@@ -24,16 +25,23 @@ class TypeVocabError : public StatusError {
   std::string_view type() const noexcept override { return "TypeVocabError"; }
 };
 
+/// The listed types, the default first.
+std::vector<std::string> read_task_types(const fs::path& hub);
+
+/// Type as spelled on cards → number of cards; nodes are left out. With `cfg`, the hub's configuration is not
+/// loaded.
+Map type_usage(const fs::path& hub, const config::Config* cfg = nullptr);
+/// The number of cards with a type in any letter case.
+std::int64_t cards_of_type(const Map& usage, std::string_view type);
+
 struct TaskTypeModel {
   std::vector<std::string> types;
   std::string default_type;           // "" without types
-  Map usage;                          // type as spelled on cards → number of cards, nodes left out
+  Map usage;                          // as `type_usage` gives it
   std::vector<std::string> unlisted;  // used types that the hub does not list
 };
 Value to_json(const TaskTypeModel& model);
 TaskTypeModel task_types_model(const fs::path& hub);
-/// The number of cards with a type in any letter case.
-std::int64_t cards_of_type(const Map& usage, std::string_view type);
 
 struct TaskTypeChange {
   bool changed = false;

@@ -7,7 +7,6 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/json.h"
-#include "tarnvel/core/config.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::type_vocab {
@@ -27,7 +26,6 @@ class TaskTypes : public ::testing::Test {
   void add_card(const std::string& key, const std::string& type) const {
     hub.write("cards/a/" + key + ".md", "---\ncard:\n  key: " + key + "\n  issueType: " + type + "\n---\n");
   }
-  std::vector<std::string> listed() const { return config::load_config(hub.path()).task_types; }
   /// Status, message and further payload of the refusal; the list may not have changed.
   std::string refused(const auto& change) const {
     const std::string before = hub.read("tarnvel.yml");
@@ -223,17 +221,17 @@ TEST_F(TaskTypes, a_killed_rename_is_finished_by_the_next) {
   waitpid(child, nullptr, 0);
 
   const auto type_counts = [&] {
-    const Map usage = task_types_model(hub.path()).usage;
+    const Map usage = type_usage(hub.path());
     return std::pair(cards_of_type(usage, "Spike"), cards_of_type(usage, "Dig"));
   };
   const auto [old_cards, new_cards] = type_counts();
   EXPECT_GT(old_cards, 0);
   EXPECT_EQ(old_cards + new_cards, CARDS);
-  EXPECT_THAT(listed(), ElementsAre("Story", "Spike", "Task"));
+  EXPECT_THAT(read_task_types(hub.path()), ElementsAre("Story", "Spike", "Task"));
 
   rename_type(hub.path(), "Spike", "Dig");
   EXPECT_THAT(type_counts(), ::testing::Pair(0, CARDS));
-  EXPECT_THAT(listed(), ElementsAre("Story", "Dig", "Task"));
+  EXPECT_THAT(read_task_types(hub.path()), ElementsAre("Story", "Dig", "Task"));
   for (int i = 0; i < CARDS; ++i) {
     const std::string text = hub.read(file(i));
     EXPECT_THAT(text, HasSubstr("\nSome text.\n\n## Progress log\n- _")) << i;

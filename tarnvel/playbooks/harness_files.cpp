@@ -22,9 +22,14 @@ bool usable_settings(const Map& root) {
   return null_or_map(permissions) && null_or_list(permissions.get("allow"));
 }
 
+std::set<std::string> allow_of(const Map& settings) {
+  std::set<std::string> rules;
+  for (const Value& rule : settings.get("permissions").get("allow").list()) rules.insert(text_form(rule));
+  return rules;
+}
+
 std::vector<std::string> missing_rules(const Map& settings, std::string_view pid) {
-  std::set<std::string> allowed;
-  for (const Value& rule : settings.get("permissions").get("allow").list()) allowed.insert(text_form(rule));
+  const std::set<std::string> allowed = allow_of(settings);
   std::vector<std::string> rules = settings_allow_rules(pid);
   std::erase_if(rules, [&](const std::string& rule) { return allowed.contains(rule); });
   return rules;

@@ -35,7 +35,7 @@ Solution render_sln(const fs::path& hub, const std::vector<WorkspaceFolder>& fol
 std::string render_folder_project(const fs::path& root, const std::vector<std::string>& extra_skip = {});
 
 /// The .NET projects of a repository: those that its own solution lists, else those near its top.
-std::vector<fs::path> _find_projects(const fs::path& repo);
+std::vector<fs::path> _find_projects(const fs::path& repo_path);
 /// The type GUID of a project file, by its extension; "" for other files.
 std::string_view _sln_project_type(const fs::path& file);
 /// A project file as seen from the hub, with backslashes and with slashes; absolute across drives.

@@ -44,7 +44,7 @@ std::string _idea_module_name(std::string_view name) {
 
 ProjectFiles render_idea_project(const fs::path& hub, const std::vector<WorkspaceFolder>& folders,
                                  std::string_view kind) {
-  const std::string type = kind == "pycharm" ? "PYTHON_MODULE" : "WEB_MODULE";
+  const std::string jb_module_type = kind == "pycharm" ? "PYTHON_MODULE" : "WEB_MODULE";
   ProjectFiles files;
   std::vector<std::string> names;
   std::string modules;
@@ -53,7 +53,8 @@ ProjectFiles render_idea_project(const fs::path& hub, const std::vector<Workspac
     // For module files in `.idea` this is the project's folder.
     const std::string url =
         files.empty() ? "file://$MODULE_DIR$" : "file://" + resolve(folder.path).generic_string();
-    files.emplace_back(name + ".iml", fill(MODULE, {{"type", type}, {"url", escape_attribute(url)}}));
+    files.emplace_back(name + ".iml",
+                       fill(MODULE, {{"type", jb_module_type}, {"url", escape_attribute(url)}}));
     modules += fill(MODULES_ITEM, {{"name", name}});
   }
   files.emplace_back("modules.xml", fill(MODULES, {{"modules", modules}}));

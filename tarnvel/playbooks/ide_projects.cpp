@@ -25,7 +25,7 @@ constexpr std::array<ProjectType, 3> SLN_PROJECT_TYPES = {{
 bool is_project(const fs::path& file) { return !_sln_project_type(file).empty(); }
 
 /// The .NET projects that a solution lists and that are there, in its order.
-std::vector<fs::path> listed_projects(const fs::path& sln) {
+std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
   static const Pattern entry(
       R"re(^\x{FEFF}?Project\("\{[0-9A-Fa-f-]+\}"\)\s*=\s*"[^"]*",\s*"([^"]+)",\s*"\{[^"]+\}")re",
       Pattern::MULTILINE);
@@ -66,17 +66,17 @@ std::string_view _sln_project_type(const fs::path& file) {
   return type == SLN_PROJECT_TYPES.end() ? "" : type->guid;
 }
 
-std::vector<fs::path> _find_projects(const fs::path& repo) {
+std::vector<fs::path> _find_projects(const fs::path& repo_path) {
   std::vector<fs::path> solutions, projects;
-  for (const std::string& name : list_names(repo)) {
-    if (name.ends_with(".sln") && is_file(repo / name)) solutions.push_back(repo / name);
+  for (const std::string& name : list_names(repo_path)) {
+    if (name.ends_with(".sln") && is_file(repo_path / name)) solutions.push_back(repo_path / name);
   }
   sort_paths(solutions);
   for (const fs::path& sln : solutions) {
-    projects = listed_projects(sln);
+    projects = sln_listed_projects(sln);
     if (!projects.empty()) return projects;
   }
-  collect_projects(repo, 1, projects);
+  collect_projects(repo_path, 1, projects);
   sort_paths(projects);
   return projects;
 }

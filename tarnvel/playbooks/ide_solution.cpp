@@ -53,16 +53,16 @@ EndGlobal
 std::string made_guid(std::string_view name) { return "{" + upper(uuid5(SLN_NS, lower(name))) + "}"; }
 
 /// The GUID that the project declares, else one made of its path below the hub.
-std::string project_guid(const fs::path& project_file, std::string_view rel) {
+std::string sln_guid_of(const fs::path& project_file, std::string_view rel_key) {
   static const Pattern declared(R"(<ProjectGuid>\s*\{?([0-9A-Fa-f-]{36})\}?\s*</ProjectGuid>)");
   std::string text;
   try {
     text = first(read_text(project_file, {.lossy = true}), GUID_SEARCHED);
   } catch (const OsError&) {
-    return made_guid(rel);
+    return made_guid(rel_key);
   }
   const auto match = declared.search(text);
-  return match ? "{" + upper(group_text(text, *match, 1)) + "}" : made_guid(rel);
+  return match ? "{" + upper(group_text(text, *match, 1)) + "}" : made_guid(rel_key);
 }
 
 /// The solution while its projects are added.
@@ -71,7 +71,7 @@ class Renderer {
   explicit Renderer(const fs::path& hub) : hub_(hub.string()) {}
 
   /// Shows a folder through a project that is never built.
-  void add_wrapper(const WorkspaceFolder& folder, const std::vector<std::string>& extra_skip = {}) {
+  void folder_project(const WorkspaceFolder& folder, const std::vector<std::string>& extra_skip = {}) {
     const std::string file = _free_name(_idea_module_name(folder.name), wrapper_names_) + ".csproj";
     const std::string guid = made_guid(std::string(SLN_WRAPPER_DIR) + "/" + file);
     add_project(_sln_project_type(file), folder.name, std::string(SLN_WRAPPER_DIR) + "\\" + file, guid);
@@ -79,12 +79,12 @@ class Renderer {
     wrappers_.emplace_back(file, render_folder_project(folder.path, extra_skip));
   }
 
-  void add_repository(const WorkspaceFolder& folder, const std::vector<fs::path>& project_files) {
+  void repository(const WorkspaceFolder& folder, const std::vector<fs::path>& project_files) {
     const std::string folder_guid = made_guid("folder:" + folder.name);
     add_project(SLN_FOLDER_TYPE, folder.name, folder.name, folder_guid);
     for (const fs::path& file : project_files) {
-      const auto [path, rel] = _sln_ref(file.string(), hub_);
-      const std::string guid = project_guid(file, rel);
+      const auto [path, rel_key] = _sln_ref(file.string(), hub_);
+      const std::string guid = sln_guid_of(file, rel_key);
       add_project(_sln_project_type(file), file.stem().string(), path, guid);
       add_configurations(guid, {"ActiveCfg", "Build.0"});
       nesting_ += "\t\t" + guid + " = " + folder_guid + "\n";
@@ -137,14 +137,14 @@ Solution render_sln(const fs::path& hub, const std::vector<WorkspaceFolder>& fol
   Renderer renderer(hub);
   for (std::size_t i = 0; i < folders.size(); ++i) {
     if (i == 0) {
-      renderer.add_wrapper(folders[i], {"site", std::string(SLN_WRAPPER_DIR)});
+      renderer.folder_project(folders[i], {"site", std::string(SLN_WRAPPER_DIR)});
       continue;
     }
     const std::vector<fs::path> projects = _find_projects(folders[i].path);
     if (projects.empty()) {
-      renderer.add_wrapper(folders[i]);
+      renderer.folder_project(folders[i]);
     } else {
-      renderer.add_repository(folders[i], projects);
+      renderer.repository(folders[i], projects);
     }
   }
   return renderer.solution();

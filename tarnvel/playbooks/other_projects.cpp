@@ -29,6 +29,15 @@ std::optional<std::string> owner_of(const fs::path& folder) {
   return marker->project;
 }
 
+/// The project's skills in a folder, in the order of their names.
+std::vector<fs::path> generated_dirs(const fs::path& folder, std::string_view pid) {
+  std::vector<fs::path> dirs;
+  for (const std::string& name : list_names(folder)) {
+    if (owner_of(folder / name) == pid) dirs.push_back(folder / name);
+  }
+  return dirs;
+}
+
 bool is_taken(const fs::path& path) {
   std::error_code ignored;
   return fs::exists(fs::symlink_status(path, ignored));
@@ -75,11 +84,9 @@ std::vector<std::string> move_project(const fs::path& hub, std::string_view pid,
                                       fs::path Root::*destination) {
   std::vector<std::string> moved;
   for (const Root& root : skill_roots(hub)) {
-    for (const std::string& name : list_names(root.*source)) {
-      const fs::path folder = root.*source / name;
-      if (owner_of(folder) != pid) continue;
+    for (const fs::path& folder : generated_dirs(root.*source, pid)) {
       move_skill(folder, root.*destination, root.archive);
-      moved.push_back(name + std::string(root.tag));
+      moved.push_back(folder.filename().string() + std::string(root.tag));
     }
   }
   return moved;

@@ -24,12 +24,15 @@ constexpr std::string_view MARKETPLACE_DESCRIPTION =
     "Dovrask — AI delivery orchestration for Claude Code: the served procedures of every project and the "
     "belt that holds the rules.";
 constexpr std::string_view PLUGIN_LICENSE = "MIT";
-std::vector<std::string> plugin_keywords() {
-  return {"dovrask", "tarnvel", "delivery", "cards", "playbooks", "hooks", "guardrails"};
-}
+constexpr std::array<std::string_view, 7> PLUGIN_KEYWORDS = {"dovrask",   "tarnvel", "delivery",  "cards",
+                                                             "playbooks", "hooks",   "guardrails"};
 
 /// The project for which the skills are rendered before its traces are taken out.
-constexpr const char *SENTINEL_ID = "zzpid", *SENTINEL_NAME = "zzname";
+constexpr const char *PLUGIN_PID = "zzpid", *PLUGIN_PNAME = "zzname";
+
+Config sentinel_cfg() {
+  return Config(fs::temp_directory_path() / "dovrask-plugin-sentinel-hub", PLUGIN_PID, PLUGIN_PNAME);
+}
 
 std::string plugin_marker() {
   return "<!-- tarnvel:generated plugin=" + std::string(PLUGIN_NAME) + " v" + std::to_string(SKILLS_VERSION) +
@@ -40,19 +43,19 @@ std::string plugin_marker() {
 /// The text without the sentinel project.
 std::string _generic(std::string text) {
   for (const std::string& role : role_ids()) {
-    const std::string skill = role + "-" + SENTINEL_ID;
+    const std::string skill = role + "-" + PLUGIN_PID;
     text = replace_all(text, "/" + skill, "/" + std::string(PLUGIN_NAME) + ":" + role);
     text = replace_all(text, skill, role);
   }
-  text = replace_all(text, std::string("dovrask --project ") + SENTINEL_ID, "dovrask");
-  text = replace_all(text, std::string("tarnvel --project ") + SENTINEL_ID, "tarnvel");
-  text = replace_all(text, std::string("\"resume ") + SENTINEL_ID + "\"", "\"resume the project\"");
-  text = Pattern(std::string("\\ba([ \n]+)") + SENTINEL_NAME + " session")
+  text = replace_all(text, std::string("dovrask --project ") + PLUGIN_PID, "dovrask");
+  text = replace_all(text, std::string("tarnvel --project ") + PLUGIN_PID, "tarnvel");
+  text = replace_all(text, std::string("\"resume ") + PLUGIN_PID + "\"", "\"resume the project\"");
+  text = Pattern(std::string("\\ba([ \n]+)") + PLUGIN_PNAME + " session")
              .replace(text, [&](const Pattern::Match& match) {
                return "a" + std::string(group_text(text, match, 1)) + "project session";
              });
-  text = replace_all(text, SENTINEL_NAME, "the project");
-  if (text.find(SENTINEL_ID) != std::string::npos) {
+  text = replace_all(text, PLUGIN_PNAME, "the project");
+  if (text.find(PLUGIN_PID) != std::string::npos) {
     throw RuntimeError("plugin skill: a sentinel leaked into the generic text — fix _generic()");
   }
   return text;
@@ -76,9 +79,7 @@ std::optional<std::string> current_text(const fs::path& file) {
 }  // namespace
 
 std::string plugin_skill(std::string_view role) {
-  const Config sentinel(fs::temp_directory_path() / "dovrask-plugin-sentinel-hub", SENTINEL_ID,
-                        SENTINEL_NAME);
-  return _generic(_with_lines(_trigger(sentinel, role), _stub_extra(role))) + plugin_marker() + "\n\n" +
+  return _generic(_with_lines(_trigger(sentinel_cfg(), role), _stub_extra(role))) + plugin_marker() + "\n\n" +
          fill(PLUGIN_BODY, {{"role", std::string(role)},
                             {"no_hub", std::string(NO_HUB_SENTENCE)},
                             {"engine", std::string(PLUGIN_MIN_ENGINE)},
@@ -93,7 +94,7 @@ std::string plugin_manifest() {
                          {"homepage", PLUGIN_HOMEPAGE},
                          {"repository", PLUGIN_REPOSITORY},
                          {"license", PLUGIN_LICENSE},
-                         {"keywords", plugin_keywords()}}) +
+                         {"keywords", List(PLUGIN_KEYWORDS.begin(), PLUGIN_KEYWORDS.end())}}) +
          "\n";
 }
 
@@ -107,7 +108,7 @@ std::string marketplace_manifest(std::string_view source) {
                    {"repository", PLUGIN_REPOSITORY},
                    {"license", PLUGIN_LICENSE},
                    {"category", "productivity"},
-                   {"keywords", plugin_keywords()}};
+                   {"keywords", List(PLUGIN_KEYWORDS.begin(), PLUGIN_KEYWORDS.end())}};
   return json_pretty(Map{{"name", PLUGIN_NAME},
                          {"owner", author()},
                          {"metadata", Map{{"description", MARKETPLACE_DESCRIPTION}, {"version", "1.0.0"}}},

@@ -11,16 +11,18 @@ namespace tarnvel::playbooks {
 
 namespace {
 
-constexpr std::string_view ALLOWED_TOOLS = "allowed-tools: Bash(tarnvel:*) Bash(dovrask:*) Bash(git:*)\n";
-/// The one role that must not be swayed by what was said before.
-constexpr std::string_view FORKED_ROLE = "review-card";
+constexpr std::string_view STUB_ALLOWED_TOOLS =
+    "allowed-tools: Bash(tarnvel:*) Bash(dovrask:*) Bash(git:*)\n";
+/// The roles that must not be swayed by what was said before.
+constexpr std::string_view STUB_FORK_ROLES[] = {"review-card"};
 /// The one role that changes nothing, so that agents may start it unasked.
 constexpr std::string_view HARMLESS_ROLE = "progress";
 /// The first engine with the `playbook` command.
 constexpr std::string_view PLAYBOOK_SINCE = "0.2.72";
 
 Fields body_values(const Config& cfg, const Role& role, std::string_view name) {
-  const std::string hint = role.hint.empty() ? "it takes no argument" : "`" + std::string(role.hint) + "`";
+  const std::string hint =
+      role.argument_hint.empty() ? "it takes no argument" : "`" + std::string(role.argument_hint) + "`";
   return {{"name", std::string(name)},
           {"pid", cfg.project_id},
           {"role", std::string(role.id)},
@@ -46,9 +48,9 @@ std::string _with_lines(std::string front_matter, std::string_view lines) {
 }
 
 std::string _stub_extra(std::string_view role) {
-  std::string lines(ALLOWED_TOOLS);
-  if (role == FORKED_ROLE) lines += "context: fork\nagent: general-purpose\neffort: low\n";
-  const std::string_view hint = _role(role).hint;
+  std::string lines(STUB_ALLOWED_TOOLS);
+  if (contains(STUB_FORK_ROLES, role)) lines += "context: fork\nagent: general-purpose\neffort: low\n";
+  const std::string_view hint = _role(role).argument_hint;
   if (!hint.empty()) lines += "argument-hint: \"" + std::string(hint) + "\"\n";
   return lines;
 }
@@ -71,7 +73,7 @@ std::string stub_skill(const Config& cfg, std::string_view name) {
 
 std::string agents_skill(const Config& cfg, std::string_view name) {
   const Role& role = _role(role_of(name, cfg.project_id));
-  std::string lines(ALLOWED_TOOLS);
+  std::string lines(STUB_ALLOWED_TOOLS);
   if (role.id != HARMLESS_ROLE) lines += "disable-model-invocation: true\n";
   return _with_lines(_trigger(cfg, role.id), lines) + _marker(cfg.project_id, "agents") + "\n\n" +
          fill(AGENTS_BODY, body_values(cfg, role, name));

@@ -8,8 +8,8 @@ namespace tarnvel::playbooks {
 
 struct Role {
   std::string_view id;
-  std::string_view hint;     // what to type after the skill's name; "" for nothing
-  std::string_view trigger;  // when to use it: indented lines with {pid} and {name}
+  std::string_view argument_hint;  // what to type after the skill's name; "" for nothing
+  std::string_view trigger;        // when to use it: indented lines with {pid} and {name}
 };
 extern const std::array<Role, 10> ROLES;
 /// `LookupError` for an unknown one.

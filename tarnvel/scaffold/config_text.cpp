@@ -20,8 +20,8 @@ std::string optional_item(std::string_view key, const std::string& value) {
 }
 
 /// As seen from the hub, so that it is right on every clone. Only another drive has no such path.
-std::string hub_path(const std::optional<fs::path>& hub, const std::string& path) {
-  return hub ? relative_path(resolve(path), resolve(*hub)) : path;
+std::string hub_yaml_path(const std::optional<fs::path>& hub, const std::string& raw) {
+  return hub ? relative_path(resolve(raw), resolve(*hub)) : raw;
 }
 
 std::string pack_block(const std::string& pin) {
@@ -57,7 +57,7 @@ std::string code_repos_block(const std::vector<config::CodeRepo>& repos, const s
   for (const config::CodeRepo& repo : repos) {
     const std::string folder = fs::path(path_text(repo.path)).filename().string();
     block += "    - { id: " + config_scalar(repo.id.empty() ? lower(folder) : repo.id) +
-             ", path: " + config_scalar(hub_path(hub, repo.path)) + " }\n";
+             ", path: " + config_scalar(hub_yaml_path(hub, repo.path)) + " }\n";
   }
   return block;
 }
@@ -81,7 +81,7 @@ std::string knowledge_block(const std::vector<config::KnowledgeEntry>& sources,
              # committed value stays correct on every clone.
 )";
   for (const config::KnowledgeEntry& source : sources) {
-    block += "  - { path: " + config_scalar(hub_path(hub, source.path)) + ", kind: " + source.kind +
+    block += "  - { path: " + config_scalar(hub_yaml_path(hub, source.path)) + ", kind: " + source.kind +
              optional_item("pattern", source.pattern) + optional_item("note", source.note) + " }\n";
   }
   return block + "\n";

@@ -69,7 +69,9 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
                {"parent_y", yaml_quote(titles.parent)},
                {"request_rule", blocks.rule},
                {"request_block", blocks.request},
-               {"readback_block", blocks.readback}});
+               {"readback_block", blocks.readback},
+               {"intent_hint", std::string(FUNCTIONAL_INTENT_HINT)},
+               {"mockups_hint", std::string(FUNCTIONAL_MOCKUPS_HINT)}});
 }
 
 std::string backlog_status(const Config& cfg, const packs::PackCardType& type) {

@@ -88,8 +88,7 @@ jira:
 
 {request_block}{readback_block}## 🎯 Functional intent (PM-OWNED)
 
-<What the user needs and why, in business language. Who uses it, in which flow,
-what changes for them when this ships. No technical vocabulary needed.>
+{intent_hint}
 
 ## ✅ Acceptance criteria (PM-OWNED)
 
@@ -97,7 +96,7 @@ what changes for them when this ships. No technical vocabulary needed.>
 
 ## 🖼 Mockups / references
 
-- <links to mockups, spec sections, screenshots — or "none">
+{mockups_hint}
 
 ## 💠 Priority & value
 
@@ -144,6 +143,13 @@ jira:
 
 ## Progress log
 )";
+
+const std::string_view FUNCTIONAL_INTENT_HINT =
+    R"(<What the user needs and why, in business language. Who uses it, in which flow,
+what changes for them when this ships. No technical vocabulary needed.>)";
+
+const std::string_view FUNCTIONAL_MOCKUPS_HINT =
+    R"(- <links to mockups, spec sections, screenshots — or "none">)";
 
 const std::string_view REQUEST_BANNER_RULE =
     R"(> The 📝 Request section is the manager's VERBATIM words — no agent may edit it, ever

@@ -8,11 +8,16 @@ namespace tarnvel::playbooks {
 
 /// {key} {epic} {story} {task} {layer_y} {hours} {parent_y}; {hier}: whole front-matter lines.
 extern const std::string_view CARD_TEMPLATE;
-/// The same without {layer_y} and {hours}; {request_rule} {request_block} {readback_block}: whole lines.
+/// The same without {layer_y} and {hours}; {request_rule} {request_block} {readback_block}: whole lines;
+/// {intent_hint} {mockups_hint}: the hints.
 extern const std::string_view FUNCTIONAL_CARD_TEMPLATE;
 /// {key} {type_y} {parent_y} {epic} {story_y} {task} {icon} {tier_label_upper} {children_word} {agent_note},
 /// and the Request as above.
 extern const std::string_view NODE_TEMPLATE;
+
+/// What the manager is to write into a functional card; without a line end.
+extern const std::string_view FUNCTIONAL_INTENT_HINT;
+extern const std::string_view FUNCTIONAL_MOCKUPS_HINT;
 
 extern const std::string_view REQUEST_BANNER_RULE;
 /// Stands in its place on a node that an agent proposes.

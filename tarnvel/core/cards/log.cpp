@@ -47,7 +47,7 @@ bool word_before(std::string_view text, std::size_t pos) {
 }
 
 /// The day of a line such as `- _2025-03-05 …`; nothing may go on right behind the date, and it must exist.
-std::optional<Date> day_of(std::string_view line) {
+std::optional<Date> log_date(std::string_view line) {
   line = trim_left(line);
   if (!take(line, "-")) return std::nullopt;
   take_space(line);
@@ -155,7 +155,7 @@ StatusNames::StatusNames(const Config& cfg) {
 std::vector<LogLine> log_lines(const Lines& body) {
   std::vector<LogLine> log;
   for (const std::string_view line : body) {
-    if (const auto day = day_of(line)) log.push_back({*day, line, announcements(line)});
+    if (const auto day = log_date(line)) log.push_back({*day, line, announcements(line)});
   }
   return log;
 }

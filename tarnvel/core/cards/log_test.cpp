@@ -113,17 +113,17 @@ TEST_F(Log, finish_date_prefers_the_last_move_into_review) {
 }
 
 /// The expression that defines a move to one of the names.
-Pattern move_pattern(std::string_view names) {
+Pattern flip_re(std::string_view names) {
   const std::string name = "\\s*\\**\\s*(?:" + std::string(names) + ")\\b";
   return Pattern("(?:->|→)" + name + "|Status:" + name + "|(?<![.\\w])status\\s*=" + name, Pattern::CASELESS);
 }
 
 TEST_F(Log, moves_are_found_exactly_where_the_expression_finds_them) {
   const std::array<std::pair<std::string, Pattern>, 4> stages = {{
-      {"todo", move_pattern("To ?Do")},
-      {"inprog", move_pattern("In ?Progress|doing")},
-      {"totest", move_pattern("To ?Test|in ?review")},
-      {"done", move_pattern("Done|accepted")},
+      {"todo", flip_re("To ?Do")},
+      {"inprog", flip_re("In ?Progress|doing")},
+      {"totest", flip_re("To ?Test|in ?review")},
+      {"done", flip_re("Done|accepted")},
   }};
   const std::array<std::string_view, 26> pieces = {"->",     "→",       "Status:",     "status",
                                                    "STATUS", "=",       " ",           "  ",

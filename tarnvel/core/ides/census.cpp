@@ -82,16 +82,16 @@ Map hubs_census(bool force) {
     Map clones;
   };
   static std::mutex mutex;
-  static std::optional<Census> last;
+  static std::optional<Census> census;
 
   const double now = mono_now();
   if (!force) {
     const std::scoped_lock lock(mutex);
-    if (last && now - last->began < CENSUS_TTL_S) return last->clones;
+    if (census && now - census->began < CENSUS_TTL_S) return census->clones;
   }
   Map clones = make_census();
   const std::scoped_lock lock(mutex);
-  last = {now, clones};
+  census = {now, clones};
   return clones;
 }
 

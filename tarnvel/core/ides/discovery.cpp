@@ -74,7 +74,7 @@ const JetBrainsNames* jetbrains_names(std::string_view ide_id) {
 std::string launcher_program(const JetBrainsNames& names) { return std::string(names.stem) + "64.exe"; }
 
 /// Nothing when the path begins with a variable that is not set.
-std::optional<fs::path> expanded(std::string_view path, const Host& host) {
+std::optional<fs::path> env_path(std::string_view path, const Host& host) {
   if (path.starts_with('~')) return host.home / path.substr(2);
   if (!path.starts_with('%')) return fs::path(path);
   const std::size_t end = path.find('%', 1);
@@ -125,7 +125,7 @@ std::vector<fs::path> jetbrains_installs(const JetBrainsNames& names, const Host
   };
 
   for (const std::string_view place : INSTALL_ROOTS) {
-    const fs::path root = expanded(place, host).value_or("");
+    const fs::path root = env_path(place, host).value_or("");
     for (const std::string& name : list_names(root)) {
       const auto begins = [lowered = lower(name)](std::string_view prefix) {
         return lowered.starts_with(prefix);
@@ -193,17 +193,17 @@ const IdeEntry* ide_entry(std::string_view ide_id) {
 
 std::vector<IdeProbe> probe_ides(bool force) {
   static std::mutex mutex;
-  static std::optional<std::vector<IdeProbe>> last;
+  static std::optional<std::vector<IdeProbe>> probed;
 
-  if (auto probed = declared()) return *std::move(probed);
+  if (auto given = declared()) return *std::move(given);
   if (!force) {
     const std::scoped_lock lock(mutex);
-    if (last) return *last;
+    if (probed) return *probed;
   }
-  std::vector<IdeProbe> probed = _find_launchers(this_host());
+  std::vector<IdeProbe> found = _find_launchers(this_host());
   const std::scoped_lock lock(mutex);
-  last = probed;
-  return probed;
+  probed = found;
+  return found;
 }
 
 std::string launcher_for(std::string_view ide_id) {
@@ -245,7 +245,7 @@ std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host) 
     const std::string path =
         names ? fill(place.path, {{"stem", std::string(names->stem)}, {"app", std::string(names->app)}})
               : std::string(place.path);
-    if (auto usable = expanded(path, host)) paths.push_back(*std::move(usable));
+    if (auto usable = env_path(path, host)) paths.push_back(*std::move(usable));
   }
   if (names && host.platform == Platform::WINDOWS) {
     std::ranges::move(jetbrains_installs(*names, host), std::back_inserter(paths));

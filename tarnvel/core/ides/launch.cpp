@@ -8,9 +8,8 @@ namespace tarnvel::ides {
 Launch launch(std::string_view ide_id, const fs::path& target) {
   const IdeEntry* ide = ide_entry(ide_id);
   if (!ide) {
-    std::vector<std::string> ids;
-    for (const IdeEntry& known : IDES) ids.emplace_back(known.id);
-    return {false, "unknown IDE " + literal(ide_id) + " — this engine offers: " + join(ids, ", ")};
+    return {false, "unknown IDE " + literal(ide_id) +
+                       " — this engine offers: " + join({IDE_IDS.begin(), IDE_IDS.end()}, ", ")};
   }
   const std::string label(ide->label);
   const std::string launcher = launcher_for(ide_id);

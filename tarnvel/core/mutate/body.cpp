@@ -50,14 +50,30 @@ Written write_checked(const fs::path& card, const std::string& old_text, std::st
 }
 
 /// The judge's view of a person's edit. The edit is saved already, so a judge that fails is only reported.
-std::optional<ScopeJudgement> judge(const fs::path& card, const std::vector<SectionChange>& changed,
-                                    const std::string& actor, std::optional<Date> today) {
+std::optional<ScopeJudgement> scope_hook(const fs::path& card, const std::vector<SectionChange>& changed,
+                                         const std::string& actor, std::optional<Date> today) {
   try {
     return replan_watch::after_human_edit(card, changed, {.actor = actor, .today = today});
   } catch (const std::exception& error) {
     swallowed("replan-watch judge failed on " + path_text(card.filename()), error);
     return std::nullopt;
   }
+}
+
+/// One edit as its editor asks for it.
+struct SectionEdit {
+  std::string heading, base_sha, text;
+};
+
+SectionEdit read_entry(const Value& entry) {
+  if (!entry.is_map()) throw ValueError("malformed section entry");
+  const Value& text = entry.get("text");
+  SectionEdit edit{sections::normalize_heading(field_text(entry.get("heading"))),
+                   folded(field_text(entry.get("base_sha"))), text.text()};
+  if (edit.heading.empty() || edit.base_sha.empty() || !text.is_text()) {
+    throw ValueError("malformed section entry — heading, base_sha and text are required");
+  }
+  return edit;
 }
 
 struct PlannedEdit {
@@ -71,15 +87,9 @@ struct PlannedEdit {
   throw sections::SectionError(409, payload);
 }
 
-/// The section that an entry means, checked against what its editor saw.
-PlannedEdit checked_entry(const Value& entry, const std::vector<CardSection>& current) {
-  if (!entry.is_map()) throw ValueError("malformed section entry");
-  const std::string heading = sections::normalize_heading(field_text(entry.get("heading")));
-  const std::string base = folded(field_text(entry.get("base_sha")));
-  const Value& text = entry.get("text");
-  if (heading.empty() || base.empty() || !text.is_text()) {
-    throw ValueError("malformed section entry — heading, base_sha and text are required");
-  }
+/// Finds the section that an edit means and checks it against what the editor saw.
+PlannedEdit plan_edit(SectionEdit edit, const std::vector<CardSection>& current) {
+  const std::string& heading = edit.heading;
   const CardSection* section = sections::find_section(current, heading);
   if (!section) {
     List headings;
@@ -87,7 +97,7 @@ PlannedEdit checked_entry(const Value& entry, const std::vector<CardSection>& cu
     refuse(heading, "no section " + heading + " on this card", {{"sections", headings}});
   }
   if (!section->writable) refuse(heading, heading + " is engine-owned — only the engine appends there");
-  if (section->sha != base) {
+  if (section->sha != edit.base_sha) {
     throw sections::StaleSection(
         409, {{"ok", false},
               {"heading", heading},
@@ -96,14 +106,14 @@ PlannedEdit checked_entry(const Value& entry, const std::vector<CardSection>& cu
               {"current", section->block},
               {"sha", section->sha}});
   }
-  return {section, text.text()};
+  return {section, std::move(edit.text)};
 }
 
 /// The edits that change something, in document order.
 std::vector<PlannedEdit> checked_edits(const Value& edits, const std::vector<CardSection>& current) {
   std::vector<PlannedEdit> plan;
   for (const Value& entry : edits.list()) {
-    PlannedEdit edit = checked_entry(entry, current);
+    PlannedEdit edit = plan_edit(read_entry(entry), current);
     if (std::ranges::find(plan, edit.section, &PlannedEdit::section) != plan.end()) {
       throw ValueError("section " + sections::normalize_heading(edit.section->heading) + " listed twice");
     }
@@ -141,7 +151,8 @@ BodyEditResult edit_body(const fs::path& card, std::string_view body, const Body
   if (is_human(options)) {
     const auto changed =
         replan_watch::changed_sections(std::string_view(old_text).substr(parts.end), new_body);
-    result.scope = judge(card, changed, options.actor.empty() ? "manager" : options.actor, options.today);
+    result.scope =
+        scope_hook(card, changed, options.actor.empty() ? "manager" : options.actor, options.today);
   }
   return result;
 }
@@ -179,7 +190,7 @@ SectionEditResult edit_sections(const fs::path& card, const Value& edits, const 
     Written written = write_checked(card, old_text, std::move(new_text), log, options);
     result.requestEdited = written.request_edited;
     final_text = std::move(written.text);
-    if (is_human(options)) result.scope = judge(card, result.changed, who, options.today);
+    if (is_human(options)) result.scope = scope_hook(card, result.changed, who, options.today);
     // The judge has written to the card too.
     if (result.scope && result.scope->tier != "cosmetic") final_text = read_text(card);
   }

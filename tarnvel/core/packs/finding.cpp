@@ -18,6 +18,9 @@ namespace {
 /// How long an answer of the content service, or its failure, is good for.
 constexpr double MISS_TTL_S = 60.0;
 
+/// The engine's own packs, in the data folder.
+constexpr const char* BUILTIN_PACKS_DIR = "packs";
+
 /// The parser's own words help only those who know YAML.
 constexpr const char* YAML_ADVICE =
     ". Look there and above for a text that needs quotes (it holds \": \" or begins with a sign), "
@@ -36,7 +39,7 @@ struct ServedPacks {
   std::mutex mutex;
   std::map<std::pair<std::string, std::string>, Hit> hits;
   std::map<std::tuple<std::string, std::string, std::optional<std::int64_t>>, Miss> misses;
-  std::set<std::string> warnings;  // printed already
+  std::set<std::string> said;  // warnings printed already
 };
 
 ServedPacks& served_packs() {
@@ -47,7 +50,7 @@ ServedPacks& served_packs() {
 void _say(const std::string& line) {
   ServedPacks& served = served_packs();
   const std::lock_guard lock(served.mutex);
-  if (served.warnings.insert(line).second) std::cerr << line + "\n";
+  if (served.said.insert(line).second) std::cerr << line + "\n";
 }
 
 /// The served packs' folders, the preferred one first; none when the service fails.
@@ -122,7 +125,7 @@ std::vector<fs::path> _search_roots(const std::optional<fs::path>& prefer) {
   if (const auto companion = _companion_root()) roots.push_back(*companion);
   const auto served = _served_roots(prefer);
   roots.insert(roots.end(), served.begin(), served.end());
-  roots.push_back(data_folder() / "packs");
+  roots.push_back(data_folder() / BUILTIN_PACKS_DIR);
   std::erase_if(roots, [](const fs::path& root) { return !is_dir(root); });
   return roots;
 }

@@ -28,12 +28,12 @@ std::vector<std::string> keywords_of(const Value& raw, const fs::path& path) {
 }
 
 std::vector<std::pair<std::string, std::string>> _guidance_of(const Value& raw, const fs::path& path) {
-  static constexpr std::string_view ROLES[] = {"implement",  "review",        "progress",
-                                               "build_card", "release_notes", "ground"};
+  static constexpr std::string_view GUIDANCE_KEYS[] = {"implement",  "review",        "progress",
+                                                       "build_card", "release_notes", "ground"};
   if (!raw.is_null() && !raw.is_map()) refuse(path, "guidance must be a mapping, got " + literal(raw));
   std::vector<std::string> unknown;
   for (const auto& [role, text] : raw.map()) {
-    if (!contains(ROLES, role)) unknown.push_back(role);
+    if (!contains(GUIDANCE_KEYS, role)) unknown.push_back(role);
   }
   if (!unknown.empty()) {
     std::sort(unknown.begin(), unknown.end());
@@ -239,13 +239,15 @@ void allow_keys(const Map& entry, std::initializer_list<std::string_view> allowe
 Pack _validate(const Value& document, const fs::path& path, const std::optional<PackRef>& folder) {
   if (!document.is_map()) refuse(path, "pack.yml must be a YAML mapping");
   const Map& data = document.map();
-  allow_keys(data,
-             {"pack", "id", "version", "domain", "task_type", "name", "description", "category", "keywords",
-              "materials_examples", "intake", "guidance", "scheduling", "statuses", "transitions",
-              "workflow_presets", "card_types", "sections", "hierarchy"},
-             "unknown top-level key ", path);
-  for (const std::string_view key :
-       {"pack", "id", "version", "domain", "task_type", "name", "scheduling", "card_types", "sections"}) {
+  const std::initializer_list<std::string_view> TOP_KEYS = {
+      "card_types", "category",    "description", "domain",          "guidance",
+      "hierarchy",  "id",          "intake",      "keywords",        "materials_examples",
+      "name",       "pack",        "scheduling",  "sections",        "statuses",
+      "task_type",  "transitions", "version",     "workflow_presets"};
+  constexpr std::string_view TOP_REQUIRED[] = {"pack", "id",         "version",    "domain",  "task_type",
+                                               "name", "scheduling", "card_types", "sections"};
+  allow_keys(data, TOP_KEYS, "unknown top-level key ", path);
+  for (const std::string_view key : TOP_REQUIRED) {
     if (!data.has(key)) refuse(path, "missing required key " + literal(key));
   }
   const Value& format = data.get("pack");

@@ -10,19 +10,19 @@ namespace {
 
 /// For lines whose white space is blanks only.
 struct Patterns {
-  Pattern number{R"(\d+(?:[.,]\d+)?)"};
+  const Pattern NUM_RE{R"(\d+(?:[.,]\d+)?)"};
   // Possessive: a long run of blanks must not be tried in every division.
-  Pattern align_row{R"(^ *+\|? *+:?-{2,}+:? *+(?:\| *+:?-{2,}+:? *+)*+\|? *+$)"};
-  Pattern image{R"re(!\[[^\]]*\]\(([^) ]+)(?: +"[^"]*")?\))re"};
-  Pattern link{R"(\[([^\]]*)\]\([^)]*\))"};
-  Pattern code{"`+([^`]*)`+"};
-  Pattern tag{"<[^>]+>"};
-  Pattern heading{"^ {0,3}#{1,6} +"};
-  Pattern list_item{R"(^ *(?:[-*+]|\d+[.)]) +(?:\[[ xX]\] *)?)"};
-  Pattern quote{"^ *> ?"};
-  Pattern sentence_gap{"(?<=[.!?]) +(?=[^ ])"};
-  Pattern emphasis_start{R"((?<![\p{L}\p{N}_])[*_](?=[^ ]))"};
-  Pattern emphasis_end{R"((?<=[^ ])[*_](?![\p{L}\p{N}_]))"};
+  const Pattern ALIGN_ROW_RE{R"(^ *+\|? *+:?-{2,}+:? *+(?:\| *+:?-{2,}+:? *+)*+\|? *+$)"};
+  const Pattern IMG_RE{R"re(!\[[^\]]*\]\(([^) ]+)(?: +"[^"]*")?\))re"};
+  const Pattern LINK_RE{R"(\[([^\]]*)\]\([^)]*\))"};
+  const Pattern CODE_RE{"`+([^`]*)`+"};
+  const Pattern TAG_RE{"<[^>]+>"};
+  const Pattern HEAD_RE{"^ {0,3}#{1,6} +"};
+  const Pattern LIST_RE{R"(^ *(?:[-*+]|\d+[.)]) +(?:\[[ xX]\] *)?)"};
+  const Pattern QUOTE_RE{"^ *> ?"};
+  const Pattern SENT_SPLIT_RE{"(?<=[.!?]) +(?=[^ ])"};
+  const Pattern EMPHASIS_START{R"((?<![\p{L}\p{N}_])[*_](?=[^ ]))"};
+  const Pattern EMPHASIS_END{R"((?<=[^ ])[*_](?![\p{L}\p{N}_]))"};
 };
 
 const Patterns& patterns() {
@@ -61,17 +61,17 @@ std::string inline_text(std::string_view line) {
   const auto inner = [](std::string_view text) {
     return [text](const Pattern::Match& match) { return std::string(group_text(text, match, 1)); };
   };
-  std::string text = p.image.replace(line, [&](const Pattern::Match& match) {
+  std::string text = p.IMG_RE.replace(line, [&](const Pattern::Match& match) {
     std::string name = replace_all(group_text(line, match, 1), "\\", "/");
     name.erase(0, name.rfind('/') + 1);
     return " img:" + name.substr(0, name.find('#')) + " ";
   });
-  text = p.link.replace(text, inner(text));
-  text = p.code.replace(text, inner(text));
-  text = p.tag.replace(text, [](const Pattern::Match&) { return " "; });
+  text = p.LINK_RE.replace(text, inner(text));
+  text = p.CODE_RE.replace(text, inner(text));
+  text = p.TAG_RE.replace(text, [](const Pattern::Match&) { return " "; });
   text = replace_each(std::move(text), {{"**", ""}, {"__", ""}, {"~~", ""}});
   const auto nothing = [](const Pattern::Match&) { return ""; };
-  text = p.emphasis_end.replace(p.emphasis_start.replace(text, nothing), nothing);
+  text = p.EMPHASIS_END.replace(p.EMPHASIS_START.replace(text, nothing), nothing);
   return replace_each(std::move(text), {{"\"", ""},
                                         {"'", ""},
                                         {"“", ""},
@@ -84,7 +84,8 @@ std::string inline_text(std::string_view line) {
                                         {"–", "-"}});
 }
 
-std::string normal_form(std::string_view sentence) {
+/// The sentence as it is compared.
+std::string norm(std::string_view sentence) {
   std::string text = replace_each(casefold(collapse(sentence)), {{" ,", ","}, {" ;", ";"}, {" :", ":"}});
   text.erase(text.find_last_not_of(" .!?:;") + 1);
   return std::string(trim(text));
@@ -92,10 +93,10 @@ std::string normal_form(std::string_view sentence) {
 
 void add_sentences(std::vector<std::string>& out, std::string_view text) {
   const auto add = [&](std::size_t from, std::size_t to) {
-    if (std::string unit = normal_form(text.substr(from, to - from)); !unit.empty()) out.push_back(unit);
+    if (std::string unit = norm(text.substr(from, to - from)); !unit.empty()) out.push_back(unit);
   };
   std::size_t start = 0;
-  for (const auto& gap : patterns().sentence_gap.all(text)) {
+  for (const auto& gap : patterns().SENT_SPLIT_RE.all(text)) {
     add(start, gap.front().start);
     start = gap.front().end;
   }
@@ -191,15 +192,16 @@ bool similar(std::string_view a, std::string_view b) {
   return 2.0 * matching >= TYPO_WORD_RATIO * (x.size() + y.size());
 }
 
-std::vector<std::string_view> numbers_of(std::string_view unit) {
+/// The numbers in a unit, sorted.
+std::vector<std::string_view> nums(std::string_view unit) {
   std::vector<std::string_view> numbers;
-  for (const auto& match : patterns().number.all(unit)) numbers.push_back(group_text(unit, match, 0));
+  for (const auto& match : patterns().NUM_RE.all(unit)) numbers.push_back(group_text(unit, match, 0));
   std::ranges::sort(numbers);
   return numbers;
 }
 
 /// Whether two units with equal numbers differ only by a few misspelled words.
-bool is_typo(std::string_view before, std::string_view after) {
+bool typo_pair(std::string_view before, std::string_view after) {
   std::vector<std::pair<std::string_view, std::string_view>> replaced;
   for (const auto& difference : differences(split_space(before), split_space(after))) {
     if (difference.before.size() != difference.after.size()) return false;
@@ -227,19 +229,19 @@ std::vector<std::string> units(std::string_view markdown) {
     const std::string_view content = trim_left(line);
     if (content.empty()) {
       end_paragraph();
-    } else if (p.align_row.match_at(line)) {
+    } else if (p.ALIGN_ROW_RE.match_at(line)) {
       continue;
     } else if (content.front() == '|') {
       end_paragraph();
       add_sentences(out, inline_text(table_row_text(content)));
-    } else if (const auto heading = behind(p.heading, line)) {
+    } else if (const auto heading = behind(p.HEAD_RE, line)) {
       end_paragraph();
       add_sentences(out, inline_text(*heading));
-    } else if (const auto item = behind(p.list_item, line)) {
+    } else if (const auto item = behind(p.LIST_RE, line)) {
       end_paragraph();
       add_sentences(out, inline_text(*item));
     } else {
-      const std::string_view rest = trim(behind(p.quote, line).value_or(line));
+      const std::string_view rest = trim(behind(p.QUOTE_RE, line).value_or(line));
       if (rest == "---" || rest == "***" || rest == "___") {
         end_paragraph();
       } else {
@@ -262,8 +264,8 @@ UnitDiff classify(std::string_view before, std::string_view after) {
       continue;
     }
     for (std::size_t i = 0; i < old_units.size(); ++i) {
-      const bool same_numbers = numbers_of(old_units[i]) == numbers_of(new_units[i]);
-      const bool typo = same_numbers && is_typo(old_units[i], new_units[i]);
+      const bool same_numbers = nums(old_units[i]) == nums(new_units[i]);
+      const bool typo = same_numbers && typo_pair(old_units[i], new_units[i]);
       diff.changed.push_back({old_units[i], new_units[i], typo});
       diff.numbers |= !same_numbers;
       material |= !typo;

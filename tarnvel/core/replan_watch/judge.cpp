@@ -36,15 +36,16 @@ std::vector<IndexedSection> by_heading(std::string_view body) {
   return index;
 }
 
-std::string text_below_heading(std::string_view block) {
+/// What stands below the heading line.
+std::string block_text(std::string_view block) {
   const std::string text = fold_crlf(std::string(block));
   const std::size_t heading_end = text.find('\n');
   return heading_end == std::string::npos ? "" : text.substr(heading_end + 1);
 }
 
 SectionGrade grade(const SectionChange& change) {
-  return {classify(text_below_heading(change.before), text_below_heading(change.after)),
-          std::string(trim(change.heading)), change.before, change.after};
+  return {classify(block_text(change.before), block_text(change.after)), std::string(trim(change.heading)),
+          change.before, change.after};
 }
 
 /// The card that the hub lists for this file.
@@ -57,7 +58,8 @@ std::optional<cards::CardRecord> card_in_file(const Config& cfg, const fs::path&
   return std::nullopt;
 }
 
-std::vector<std::string> planned_cards(const Config& cfg, const cards::CardRecord& node) {
+/// The keys of the cards below a node, without those of nodes.
+std::vector<std::string> leaf_children(const Config& cfg, const cards::CardRecord& node) {
   std::vector<std::string> keys;
   for (const auto& card : nodes::descendants(cfg, node.key)) {
     if (!card.node) keys.push_back(card.key);
@@ -151,7 +153,7 @@ std::optional<ScopeJudgement> after_human_edit(const fs::path& card,
   if (!node || !node->node) return std::nullopt;
 
   ScopeJudgement judgement;
-  judgement.children = planned_cards(cfg, *node);
+  judgement.children = leaf_children(cfg, *node);
   if (judgement.children.empty()) return std::nullopt;
   std::vector<std::string> tiers;
   for (const SectionChange& change : judged) {

@@ -199,9 +199,13 @@ int count_of(const Value& counted, std::int64_t fallback) {
   return static_cast<int>(counted.integer() ? counted.integer() : fallback);
 }
 
-ScopeVerdict read_verdict(std::string_view body) {
-  static const Pattern META(R"(<!-- verdict (\{.*?\}) -->)");
-  static const Pattern ROW("^- ([A-Za-z0-9_.-]+) · (outdated|current) · (.*)$");
+/// The first verdict in a text; nothing when there is none.
+std::optional<ScopeVerdict> parse_verdict(std::string_view markdown) {
+  static const Pattern VERDICT_META_RE(R"(<!-- verdict (\{.*?\}) -->)");
+  static const Pattern VERDICT_ROW_RE("^- ([A-Za-z0-9_.-]+) · (outdated|current) · (.*)$");
+  const auto span = find_verdict(markdown, 0);
+  if (!span) return std::nullopt;
+  std::string_view body = markdown.substr(span->body, span->end - span->body);
   ScopeVerdict verdict;
   body.remove_prefix(std::min(body.find_first_not_of('\n'), body.size()));
   if (body.starts_with(VERDICT_NONE_PREFIX)) {
@@ -210,7 +214,7 @@ ScopeVerdict read_verdict(std::string_view body) {
   }
   Value meta;
   std::string_view comment;
-  if (const auto match = META.search(body)) {
+  if (const auto match = VERDICT_META_RE.search(body)) {
     comment = group_text(body, *match, 0);
     try {
       meta = json_parse(group_text(body, *match, 1));
@@ -222,7 +226,7 @@ ScopeVerdict read_verdict(std::string_view body) {
   for (const std::string_view line : lines_lf(body)) {
     const std::string_view text = trim(line);
     if (text.empty() || text == comment) continue;
-    if (const auto row = ROW.match_at(line)) {
+    if (const auto row = VERDICT_ROW_RE.match_at(line)) {
       verdict.cards.push_back({upper(group_text(line, *row, 1)), group_text(line, *row, 2) == "outdated",
                                std::string(trim(group_text(line, *row, 3)))});
     } else {
@@ -391,9 +395,7 @@ std::optional<ScopeRecord> parse_record(const fs::path& file) {
   record.added = count_of(scope.get("added"), 0);
   record.removed = count_of(scope.get("removed"), 0);
   record.file = path_text(file.filename());
-  if (const auto verdict = find_verdict(text, parts->end)) {
-    record.verdict = read_verdict(std::string_view(text).substr(verdict->body, verdict->end - verdict->body));
-  }
+  record.verdict = parse_verdict(std::string_view(text).substr(parts->end));
   return record;
 }
 
