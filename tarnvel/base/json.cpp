@@ -443,16 +443,18 @@ std::string json_island(const Value& v) {
 }
 
 PeopleJson::PeopleJson(fs::path path) : path_(std::move(path)) {
-  try {
-    const Value content = parse_bytes(read_bytes(path_));
-    state_ = content.is_map() ? State::OK : State::UNREADABLE;
-    root_ = content.map();
-  } catch (const FileMissing&) {
+  if (is_file(path_)) {
+    try {
+      const Value content = parse_bytes(read_bytes(path_));
+      state_ = content.is_map() ? State::OK : State::UNREADABLE;
+      root_ = content.map();
+    } catch (const ParseError&) {
+      state_ = State::UNREADABLE;
+    }
+  } else {
     // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
     std::error_code ignored;
     state_ = fs::is_symlink(path_, ignored) ? State::UNREADABLE : State::MISSING;
-  } catch (const Error&) {
-    state_ = State::UNREADABLE;
   }
   original_ = people_text(root_);
 }

@@ -39,9 +39,10 @@ class PeopleJson {
  public:
   enum class State { MISSING, UNREADABLE, OK };
 
+  /// `OsError` for a file that cannot be read.
   explicit PeopleJson(fs::path path);
 
-  /// UNREADABLE: it cannot be read, holds no JSON object or is a link that leads nowhere.
+  /// UNREADABLE: it holds no JSON object or is a link that leads nowhere.
   State state() const { return state_; }
   Map& root() { return root_; }
   const Map& root() const { return root_; }

@@ -139,6 +139,13 @@ TEST(PeopleJson, missing_and_unreadable) {
     EXPECT_FALSE(file.save());
     EXPECT_EQ(folder.read("bad.json"), text);
   }
+
+  fs::create_directory(folder / "taken.json");
+  PeopleJson taken(folder / "taken.json");
+  EXPECT_EQ(taken.state(), PeopleJson::State::MISSING);
+  taken.root()["x"] = 1;
+  EXPECT_THROW(taken.save(), OsError);
+  EXPECT_THROW(PeopleJson("/proc/self/mem"), OsError) << "what cannot be read is not called spoiled";
 }
 
 }  // namespace

@@ -176,6 +176,8 @@ CardContext card_context(const Config& cfg, const std::string& key, int budget) 
   std::vector<std::string> keys = card->deps;
   keys.push_back(card->parent);
   std::vector<nodes::FoundCard> found = nodes::find_cards(cfg, keys);
+  // Without the request an agent would build something else.
+  if (!card->parent.empty() && !found.back().first) nodes::explain_missing(cfg, card->parent);
   context.story = story_request(found.back().first);
   if (context.story) count("story", context.story->key, est_tokens(context.story->request));
 

@@ -64,7 +64,7 @@ struct CardContext {
 std::vector<std::pair<std::string, fs::path>> linked_docs(std::string_view card_text,
                                                           const config::Config& cfg);
 
-/// `LookupError` for an unknown key; a card file that cannot be read is an `OsError` or `DecodeError`.
+/// `LookupError` for an unknown key; `ValueError` when the card's file or its story's cannot be read as one.
 CardContext card_context(const config::Config& cfg, const std::string& key,
                          int budget = knowledge::KB_TASK_BUDGET);
 /// The ledger, then all texts; no LF at the end but the card's own.

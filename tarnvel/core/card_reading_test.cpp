@@ -138,6 +138,19 @@ Small �
 )" + card);
 }
 
+TEST_F(CardReading, a_damaged_story_does_not_pass_for_a_missing_one) {
+  write("tarnvel.yml", "");
+  write("cards/a/K-1.md", "---\ncard: {key: K-1, parent: S-1}\n---\n");
+  EXPECT_FALSE(card_context(cfg(), "K-1").story);
+  write("cards/a/S-1.md", "---\ncard: {key: S-1, type: story}\n---\n## 📝 Request\n\nA caf\xE9.\n");
+  try {
+    card_context(cfg(), "K-1");
+    FAIL();
+  } catch (const ValueError& error) {
+    EXPECT_THAT(error.message(), HasSubstr("cards/a/S-1.md: "));
+  }
+}
+
 TEST_F(CardReading, only_documents_up_to_the_cap_stand_whole) {
   write("tarnvel.yml", "");
   write("cards/a/K-1.md", "---\ncard: {key: K-1, task: x}\n---\ndocs/fits.md specs/larger.md\n");

@@ -121,9 +121,10 @@ std::string log_text(std::string_view what, const std::string& from, const std::
 }
 
 /// The listed type that a person chose for the cards of a removed one.
-std::string target_type(const Names& others, std::string_view migrate_to) {
-  const auto target = _find_name(others, clean(migrate_to));
-  if (target != others.end()) return *target;
+std::string target_type(const Names& others, std::string_view removed, std::string_view migrate_to) {
+  const std::string type = clean(migrate_to);
+  const auto target = _find_name(others, type);
+  if (target != others.end() && !_same_name(type, removed)) return *target;
   throw TypeVocabError(400, "migrate_to must name ANOTHER listed task type (got " + literal(migrate_to) + ")",
                        {{"types", others}});
 }
@@ -245,7 +246,7 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
                                (used == 1 ? " card" : " cards") + " — pick the type they move to",
                            {{"inUse", used}, {"types", others}});
     }
-    const std::string target = target_type(others, migrate_to);
+    const std::string target = target_type(others, removed, migrate_to);
     clean_list(others);  // what cannot be written must not move cards
     moved = rewrite_all(sections, removed, target, log_text("migrated", removed, target, actor, surface));
   }

@@ -172,6 +172,10 @@ TEST_F(TaskTypes, follow_the_rules_of_each_change) {
               HasSubstr(" — task type migrated Spike → Tech debt by ana (command line)_\n"));
   EXPECT_THAT(remove_type(hub.path(), "task", "ignored, as no card has it").types,
               ElementsAre("Story", "Tech debt"));
+
+  list("[Story, Spike, spike]");
+  add_card("K-3", "Spike");
+  EXPECT_THAT(remove("Spike", "spike"), StartsWith("400 migrate_to must name ANOTHER listed task type"));
 }
 
 TEST_F(TaskTypes, do_not_vanish_when_people_forgot_the_quotes) {

@@ -22,6 +22,8 @@ WorkspaceOutcome write_workspace_file(const Config& cfg, const CodeRepos& repos 
 // ---- The solution for Rider, and for other .NET IDEs
 
 inline constexpr std::string_view SLN_WRAPPER_DIR = ".tarnvel-vs";
+/// The type GUID of a folder inside a solution.
+inline constexpr std::string_view SLN_FOLDER_TYPE = "{2150E333-8FDC-42A3-9474-1A3956D46DE8}";
 
 WorkspaceOutcome write_sln_file(const Config& cfg, const CodeRepos& repos = {});
 

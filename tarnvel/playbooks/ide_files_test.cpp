@@ -192,7 +192,9 @@ TEST(FindProjects, TakesThoseOfTheFirstUsableSolution) {
   }
   EXPECT_THAT(found(), ElementsAre("repo/B.CSPROJ", "repo/a/b/B.vbproj", "repo/dir.csproj/In.fsproj"));
 
-  base.write("repo/a.sln", entry("gone.csproj") + entry("x.txt"));
+  const std::string folder =
+      "Project(\"{2150e333-8fdc-42a3-9474-1a3956d46de8}\") = \"x\", \"B.CSPROJ\", \"{1}\"\nEndProject\n";
+  base.write("repo/a.sln", entry("gone.csproj") + entry("x.txt") + folder);
   base.write("repo/b.sln", "\ufeff" + entry("a\\b\\c\\deep.csproj") + entry("..\\other\\O.csproj"));
   base.write("repo/c.sln", entry("B.CSPROJ"));
   EXPECT_THAT(found(), ElementsAre("repo/a/b/c/deep.csproj", "other/O.csproj"));

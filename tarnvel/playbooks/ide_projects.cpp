@@ -27,7 +27,7 @@ bool is_project(const fs::path& file) { return !_sln_project_type(file).empty();
 /// The .NET projects that a solution lists and that are there, in its order.
 std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
   static const Pattern entry(
-      R"re(^\x{FEFF}?Project\("\{[0-9A-Fa-f-]+\}"\)\s*=\s*"[^"]*",\s*"([^"]+)",\s*"\{[^"]+\}")re",
+      R"re(^\x{FEFF}?Project\("(\{[0-9A-Fa-f-]+\})"\)\s*=\s*"[^"]*",\s*"([^"]+)",\s*"\{[^"]+\}")re",
       Pattern::MULTILINE);
   std::string text;
   try {
@@ -37,7 +37,8 @@ std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
   }
   std::vector<fs::path> projects;
   for (const Pattern::Match& match : entry.all(text)) {
-    const fs::path file = sln.parent_path() / replace_all(group_text(text, match, 1), "\\", "/");
+    if (upper(group_text(text, match, 1)) == SLN_FOLDER_TYPE) continue;
+    const fs::path file = sln.parent_path() / replace_all(group_text(text, match, 2), "\\", "/");
     if (is_project(file) && is_file(file)) projects.push_back(resolve(file));
   }
   return projects;

@@ -9,7 +9,6 @@ namespace tarnvel::playbooks {
 
 namespace {
 
-constexpr std::string_view SLN_FOLDER_TYPE = "{2150E333-8FDC-42A3-9474-1A3956D46DE8}";
 /// Namespace of the GUIDs that are made here, so that every run gives the same ones.
 constexpr std::string_view SLN_NS = "6f2a2b7e-8b1c-4c9d-9a3e-279279279279";
 /// Folders that are never shown.
