@@ -52,6 +52,12 @@ std::function<void()> reading(const fs::path& path) {
   };
 }
 
+/// `RuntimeError` when it fails: doing nothing is quick.
+void run_program(const std::vector<std::string>& argv, const RunOptions& options = {}) {
+  const RunResult result = run(argv, options);
+  if (!result.ok()) throw RuntimeError(argv[0] + " failed: " + result.error + result.err);
+}
+
 std::vector<Road> roads(const fs::path& hub) {
   const auto cfg = std::make_shared<config::Config>(config::load_config(hub));
   const std::string program = (own_program().parent_path().parent_path() / "bin/tarnvel").string();
@@ -60,14 +66,14 @@ std::vector<Road> roads(const fs::path& hub) {
   return {
       {"start of the program",
        [=] {
-         run({program, "--version"});
+         run_program({program, "--version"});
        },
-       [] { run({"true"}); }},
+       [] { run_program({"true"}); }},
       {"load tarnvel.yml", [=] { config::load_config(hub); }, reading(hub / "tarnvel.yml")},
       {"collect the cards", [=] { cards::collect(*cfg); }, reading(hub / "cards")},
       {"briefing by the program",
        [=] {
-         run({program, "resume"}, in_hub);
+         run_program({program, "resume"}, in_hub);
        },
        reading(hub)},
   };

@@ -1,17 +1,9 @@
 # What is installed, and the packages that CPack makes of it: `cpack` in the build folder writes
-# dovrask-engine.deb and an archive of the same tree, which the engine updates by itself.
+# dovrask-engine.deb and an archive of the same tree.
 install(TARGETS tarnvel RUNTIME DESTINATION bin)
 install(CODE "file(CREATE_LINK tarnvel \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/dovrask\" SYMBOLIC)")
 # The data folders lie among the sources that use them.
-foreach(folder ui packs procedures dovrask_content site python)
-  if(IS_DIRECTORY ${PROJECT_SOURCE_DIR}/tarnvel/${folder})
-    install(DIRECTORY tarnvel/${folder} DESTINATION share/tarnvel
-            PATTERN ui/board EXCLUDE
-            PATTERN CMakeLists.txt EXCLUDE
-            PATTERN __pycache__ EXCLUDE
-            REGEX "\\.(cpp|h|mm)$" EXCLUDE)
-  endif()
-endforeach()
+install(DIRECTORY tarnvel/packs tarnvel/procedures tarnvel/dovrask_content DESTINATION share/tarnvel)
 
 set(CPACK_GENERATOR DEB TGZ)
 set(CPACK_PACKAGE_NAME dovrask-engine)
@@ -20,7 +12,7 @@ set(CPACK_PACKAGE_CONTACT "Dovrask <engine@dovrask.example>")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "Local engine for work shared by people and AI agents")
 set(CPACK_PACKAGE_DESCRIPTION
     "Keeps a team's cards as markdown files in a git repository and serves them to people and AI agents:
-on the command line, over MCP, as a local web app and as a dashboard site.")
+on the command line and over MCP.")
 set(CPACK_PACKAGE_HOMEPAGE_URL ${TARNVEL_HOMEPAGE})
 set(CPACK_PACKAGE_FILE_NAME "dovrask-engine-${PROJECT_VERSION}-${CMAKE_SYSTEM_NAME}-${CMAKE_SYSTEM_PROCESSOR}")
 set(CPACK_STRIP_FILES ON)
@@ -33,7 +25,7 @@ set(CPACK_DEBIAN_PACKAGE_DEPENDS "git, ca-certificates")
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "mkdocs, mkdocs-material, xdg-utils")
 
-# By this file the program knows that the folder is its own to update.
+# By this file the program knows that it comes from the archive.
 file(WRITE ${PROJECT_BINARY_DIR}/release/release.json "{\"version\": \"${PROJECT_VERSION}\"}\n")
 set(CPACK_TARNVEL_RELEASE_FOLDER ${PROJECT_BINARY_DIR}/release)
 include(CPack)

@@ -52,11 +52,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     std::tie(dropped, was_there) = mutate::_drop_mapping_key(fm, "card", key);
   } catch (const ValueError&) {
   }
-  if (getenv("SHOW"))
-    std::cerr << "== KEY " << key << " = " << rendered << "\n== FM\n"
-              << fm << "\n== CHANGED\n"
-              << changed << "\n== DROPPED " << was_there << "\n"
-              << dropped << "\n";
+  show("new value", key + ": " + rendered);
+  show("before", fm);
+  show("with the value", changed);
+  show("without the key", dropped);
   if (!before || changed.empty()) return 0;
 
   const auto after = mutate::_load_front_matter(changed);

@@ -22,7 +22,8 @@ std::string without(const Value& document, std::string_view key) {
 Value changed(const std::string& text, const auto& change) {
   try {
     const std::string after = change();
-    if (getenv("SHOW")) std::cerr << "== BEFORE\n" << text << "\n== AFTER\n" << after << "\n";
+    show("before", text);
+    show("after", after);
     return yaml_load(after);
   } catch (const ValueError&) {
     return nullptr;
@@ -45,7 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     return 0;
   }
   // Anchors tie keys together.
-  if ((truthy(before) && !before.is_map()) || text.find('*') != text.npos) return 0;
+  if ((truthy(before) && !before.is_map()) || text.find('&') != text.npos) return 0;
 
   const Value set = changed(text, [&] { return config::set_entry(text, "rules", "code", item); });
   if (set.is_map()) {

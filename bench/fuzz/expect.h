@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <iostream>
 #include <string>
+#include <string_view>
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/value.h"
@@ -15,6 +16,12 @@ inline void expect(bool holds, const char* what) {
   if (holds) return;
   std::cerr << "broken: " << what << std::endl;
   std::abort();
+}
+
+/// Prints a text to which an input has led, when the environment has a variable `SHOW`: for looking into what
+/// a fuzzer has found.
+inline void show(const char* name, std::string_view text) {
+  if (std::getenv("SHOW")) std::cerr << "== " << name << "\n" << text << "\n";
 }
 
 /// The value without the blanks and line ends in its texts: those that end a block of text in YAML come and

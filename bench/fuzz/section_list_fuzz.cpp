@@ -42,15 +42,18 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const std::string title = decode_lossy(input.ConsumeRandomLengthString(20));
   const std::string text = fold_newlines(decode_lossy(input.ConsumeRemainingBytesAsString()));
   // Anchors tie keys together. Line ends that only YAML knows hide keys.
-  if (text.find('*') != text.npos || lines_any(text).size() < lines_unicode(text).size()) return 0;
+  if (text.find('&') != text.npos || lines_any(text).size() < lines_unicode(text).size()) return 0;
   try {
     hub.write("tarnvel.yml", text);
-    if (getenv("SHOW"))
-      std::cerr << "== name " << literal(name) << " title " << literal(title) << "\n" << text << "\n";
+    show("name and title", literal(List{name, title}));
+    show("before", text);
     const std::vector<Section> before = config::load_config(hub.path()).sections;
     const std::string wanted(trim(name));
     // Entries are told by their first line, which may say less than the whole entry.
-    if (!find(before, wanted) && text.find(wanted) != text.npos) return 0;
+    const auto is_plain = [&](const Section& section) {
+      return text.find("- name: " + section.name) != text.npos;
+    };
+    if (!std::ranges::all_of(before, is_plain)) return 0;
     const std::string rest = others(hub.path());
     const auto now = [&] {
       expect(others(hub.path()) == rest, "other keys stay");

@@ -1,7 +1,6 @@
 #include "tarnvel/base/clock.h"
 
 #include <array>
-#include <cstdio>
 #include <ctime>
 
 namespace tarnvel {
@@ -30,6 +29,12 @@ bool take(std::string_view& s, char c) {
   if (!s.starts_with(c)) return false;
   s.remove_prefix(1);
   return true;
+}
+
+std::string padded(long number, std::size_t width) {
+  std::string digits = std::to_string(number);
+  if (digits.size() < width) digits.insert(0, width - digits.size(), '0');
+  return digits;
 }
 
 bool in_range(const Date& date) { return date.ok() && date.year() >= year(1) && date.year() <= year(9999); }
@@ -103,10 +108,8 @@ Time to_local(Time utc) {
 }
 
 std::string date_text(const Date& date) {
-  std::array<char, 32> text;
-  int size = std::snprintf(text.data(), text.size(), "%04d-%02u-%02u", static_cast<int>(date.year()),
-                           static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
-  return {text.data(), static_cast<std::size_t>(size)};
+  return padded(static_cast<int>(date.year()), 4) + "-" + padded(static_cast<unsigned>(date.month()), 2) +
+         "-" + padded(static_cast<unsigned>(date.day()), 2);
 }
 
 std::optional<Date> parse_date(std::string_view s) {
@@ -158,11 +161,6 @@ std::string format_time(Time t, std::string_view pattern) {
   Date date(day);
   hh_mm_ss clock(floor<seconds>(t - day));
   std::string out;
-  auto number = [&out](long value, std::size_t width) {
-    std::string digits = std::to_string(value);
-    if (digits.size() < width) out.append(width - digits.size(), '0');
-    out += digits;
-  };
   for (std::size_t i = 0; i < pattern.size(); ++i) {
     if (pattern[i] != '%' || i + 1 == pattern.size()) {
       out += pattern[i];
@@ -170,22 +168,22 @@ std::string format_time(Time t, std::string_view pattern) {
     }
     switch (char code = pattern[++i]) {
       case 'Y':
-        number(static_cast<int>(date.year()), 4);
+        out += padded(static_cast<int>(date.year()), 4);
         break;
       case 'm':
-        number(static_cast<unsigned>(date.month()), 2);
+        out += padded(static_cast<unsigned>(date.month()), 2);
         break;
       case 'd':
-        number(static_cast<unsigned>(date.day()), 2);
+        out += padded(static_cast<unsigned>(date.day()), 2);
         break;
       case 'H':
-        number(clock.hours().count(), 2);
+        out += padded(clock.hours().count(), 2);
         break;
       case 'M':
-        number(clock.minutes().count(), 2);
+        out += padded(clock.minutes().count(), 2);
         break;
       case 'S':
-        number(clock.seconds().count(), 2);
+        out += padded(clock.seconds().count(), 2);
         break;
       case 'b':
         out += MONTHS[static_cast<unsigned>(date.month()) - 1];
@@ -208,8 +206,7 @@ std::string utc_seconds(Time t) { return format_time(t, "%Y-%m-%dT%H:%M:%S+00:00
 std::string utc_micros(Time t) {
   auto fraction = (t - floor<seconds>(t)).count();
   if (fraction == 0) return utc_seconds(t);
-  std::string digits = std::to_string(fraction);
-  return format_time(t, "%Y-%m-%dT%H:%M:%S.") + std::string(6 - digits.size(), '0') + digits + "+00:00";
+  return format_time(t, "%Y-%m-%dT%H:%M:%S.") + padded(fraction, 6) + "+00:00";
 }
 
 }  // namespace tarnvel

@@ -11,7 +11,7 @@
 namespace tarnvel {
 
 /// While it lives, `std::cout` and `std::cerr` of all threads write into one buffer, in order.
-/// One at a time; captures may nest.
+/// Captures may nest, but not overlap otherwise.
 class Capture {
  public:
   Capture();

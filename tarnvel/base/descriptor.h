@@ -1,8 +1,12 @@
 #pragma once
 
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
+
+#include "tarnvel/base/errors.h"
 
 namespace tarnvel {
 
@@ -31,5 +35,16 @@ class Descriptor {
  private:
   int fd_ = -1;
 };
+
+struct Pipe {
+  Descriptor read_end, write_end;
+};
+
+/// Closed in children, so that none of them keeps it open by chance. `OsError` when there is none to be had.
+inline Pipe make_pipe() {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) throw_os_error(errno, "pipe");
+  return {Descriptor(ends[0]), Descriptor(ends[1])};
+}
 
 }  // namespace tarnvel

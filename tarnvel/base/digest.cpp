@@ -35,13 +35,13 @@ std::string random_bytes(std::size_t count) {
   return out;
 }
 
-constexpr bool is_dash_place(std::size_t i) { return i == 8 || i == 13 || i == 18 || i == 23; }
+constexpr std::array<std::size_t, 4> UUID_DASHES = {8, 13, 18, 23};
 
 std::string uuid_bytes(std::string_view text) {
   std::string out;
   bool valid = text.size() == 36;
   for (std::size_t i = 0; valid && i < text.size(); ++i) {
-    if (is_dash_place(i)) {
+    if (contains(UUID_DASHES, i)) {
       valid = text[i] == '-';
       continue;
     }
@@ -59,7 +59,7 @@ std::string uuid_text(std::string bytes, int version) {
   bytes[6] = static_cast<char>((bytes[6] & 0x0f) | (version << 4));
   bytes[8] = static_cast<char>((bytes[8] & 0x3f) | 0x80);
   std::string text = hex(bytes);
-  for (std::size_t place : {8, 13, 18, 23}) text.insert(place, 1, '-');
+  for (std::size_t place : UUID_DASHES) text.insert(place, 1, '-');
   return text;
 }
 

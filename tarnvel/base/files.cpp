@@ -206,6 +206,12 @@ void write_text(const fs::path& path, std::string_view bytes) {
   if (temporary.error() != 0) throw_os_error(temporary.error(), target.string());
 }
 
+void write_own(const fs::path& path, std::string_view bytes) {
+  std::error_code ignored;
+  if (fs::is_symlink(path, ignored) && unlink(path.c_str()) != 0) throw_os_error(errno, path.string());
+  write_text(path, bytes);
+}
+
 bool write_if_changed(const fs::path& path, std::string_view text) {
   if (is_file(path) && fold_crlf(read_bytes(path)) == fold_crlf(std::string(text))) return false;
   make_folders(path.parent_path());

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <memory>
-#include <optional>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +25,9 @@ std::string read_text(const fs::path& path, ReadOptions options = {});
 /// content or the new one, whole. Keeps the file's mode and writes through links. Where no temporary
 /// file can be made beside it, it is written in place.
 void write_text(const fs::path& path, std::string_view bytes);
+/// The same for a file that is ours alone, in a folder that may come from a stranger: a link in its place is
+/// replaced, never followed.
+void write_own(const fs::path& path, std::string_view bytes);
 /// Writes, folders included, only when the file is missing or its text differs (CR LF read as LF).
 /// True when it wrote.
 bool write_if_changed(const fs::path& path, std::string_view text);

@@ -84,6 +84,10 @@ TEST(WriteText, KeepsTheModeAndWritesThroughLinks) {
   EXPECT_EQ(mode(file), 0640u);
   EXPECT_EQ(folder.read("real/new.md"), "fresh");
 
+  write_own(folder / "link.md", "mine");
+  EXPECT_FALSE(fs::is_symlink(folder / "link.md"));
+  EXPECT_EQ(folder.read("link.md") + folder.read("real/card.md"), "minenew");
+
   const mode_t mask = umask(027);
   write_text(folder / "made.md", "");
   umask(mask);

@@ -113,10 +113,7 @@ class Builder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Builder> 
 };
 
 [[noreturn]] void fail(std::string_view problem, std::string_view json, std::size_t offset) {
-  const std::string_view before = json.substr(0, offset);
-  const auto line = std::count(before.begin(), before.end(), '\n') + 1;
-  const std::size_t column = length(before.substr(before.rfind('\n') + 1)) + 1;
-  throw ParseError(fmt::format("{} (line {}, column {})", problem, line, column));
+  throw ParseError(fmt::format("{} ({})", problem, place_text(json, offset)));
 }
 
 /// `json_parse`, but bytes that are no UTF-8 are taken as they are.

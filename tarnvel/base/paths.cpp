@@ -94,11 +94,15 @@ std::string real_path(const fs::path& path) {
   return real ? real.get() : "";
 }
 
+/// The text by which paths are compared.
+std::string comparable(const fs::path& path, Style style) {
+  return style == Style::WINDOWS ? lower(path.string()) : path.string();
+}
+
 fs::path& data_folder_slot() {
   static fs::path folder = [] {
-    std::error_code ignored;
     const fs::path installed = own_program().parent_path().parent_path() / "share/tarnvel";
-    return fs::is_directory(installed, ignored) ? installed : fs::path(TARNVEL_SOURCE_DATA);
+    return is_dir(installed) ? installed : fs::path(TARNVEL_SOURCE_DATA);
   }();
   return folder;
 }
@@ -191,20 +195,11 @@ std::string relative_path(const fs::path& path, const fs::path& base) {
 }
 
 bool is_inside(const fs::path& path, const fs::path& folder) {
-  std::string inner = resolve(path).string(), outer = resolve(folder).string();
-  if (HOST_STYLE == Style::WINDOWS) {
-    inner = lower(inner);
-    outer = lower(outer);
-  }
-  return below(inner, outer).has_value();
+  return below(comparable(resolve(path), HOST_STYLE), comparable(resolve(folder), HOST_STYLE)).has_value();
 }
 
 bool path_less(const fs::path& a, const fs::path& b, Style style) {
-  std::string left = a.string(), right = b.string();
-  if (style == Style::WINDOWS) {
-    left = lower(left);
-    right = lower(right);
-  }
+  const std::string left = comparable(a, style), right = comparable(b, style);
   const Parts first = parts_of(left, style), second = parts_of(right, style);
   return std::tie(first.root, first.names) < std::tie(second.root, second.names);
 }

@@ -21,6 +21,7 @@
 #include <mutex>
 #include <sstream>
 
+#include "tarnvel/base/deadline.h"
 #include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/text.h"
@@ -37,30 +38,6 @@ using Clock = std::chrono::steady_clock;
 constexpr auto LAST_OUTPUT = std::chrono::milliseconds(500);
 /// How long a killed child may take to vanish; one that hangs inside the kernel never does.
 constexpr double KILLED = 2;
-
-/// Negative seconds: nothing, no end.
-using Deadline = std::optional<Clock::time_point>;
-
-Deadline deadline_in(double seconds) {
-  if (seconds < 0 || seconds > 1e9) return std::nullopt;
-  return Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
-}
-
-int milliseconds_until(Clock::time_point time) {
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(time - Clock::now()).count();
-  return static_cast<int>(std::clamp<long long>(left, 0, INT_MAX));
-}
-
-struct Pipe {
-  Descriptor read_end, write_end;
-};
-
-/// Closed in children, so that no other child started at the same time keeps it open.
-Pipe make_pipe() {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) throw_os_error(errno, "pipe");
-  return {Descriptor(ends[0]), Descriptor(ends[1])};
-}
 
 void make_non_blocking(const Descriptor& end) { fcntl(end.get(), F_SETFL, O_NONBLOCK); }
 
@@ -201,8 +178,7 @@ std::shared_ptr<RunningChild> RunningChild::start(const std::vector<std::string>
                                                   const RunOptions& options, bool with_input,
                                                   bool join_streams) {
   // Writing to a child that has ended is no reason to die.
-  static const auto ignored = ::signal(SIGPIPE, SIG_IGN);
-  static_cast<void>(ignored);
+  signal(SIGPIPE, SIG_IGN);
 
   Pipe in = with_input ? make_pipe() : Pipe{open_null(), Descriptor()};
   Pipe out = make_pipe();
@@ -243,7 +219,7 @@ void RunningChild::collect() {
                                      pollfd{error_pipe.get(), POLLIN, 0},
                                      pollfd{last_call ? -1 : end_signal.get(), POLLIN, 0}};
     const int glance = end_signal ? -1 : GLANCE_MS;
-    poll(watched.data(), watched.size(), last_call ? milliseconds_until(*last_call) : glance);
+    poll(watched.data(), watched.size(), last_call ? poll_timeout(last_call) : glance);
     if (watched[0].revents) read_into(output, output_pipe);
     if (watched[1].revents) read_into(errors, error_pipe);
   }
@@ -277,7 +253,7 @@ bool RunningChild::write(std::string_view bytes, Deadline deadline) {
       // Not for longer: what an ended child leaves behind may hold its input open without ever reading it.
       const Clock::time_point glance = Clock::now() + GLANCE;
       pollfd room = {input.get(), POLLOUT, 0};
-      poll(&room, 1, milliseconds_until(deadline ? std::min(*deadline, glance) : glance));
+      poll(&room, 1, poll_timeout(deadline ? std::min(*deadline, glance) : glance));
     } else if (errno != EINTR) {
       // A line that was cut off would spoil the next one.
       input.close();

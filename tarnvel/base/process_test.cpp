@@ -26,11 +26,10 @@ RunResult shell(const std::string& script, RunOptions options = {}) {
 }
 
 bool ends_within(double seconds, std::int64_t pid) {
-  for (const double end = seconds * 100; seconds * 100 > 0 && end > 0; seconds -= 0.01) {
-    if (!pid_alive(pid)) return true;
+  for (; pid_alive(pid) && seconds > 0; seconds -= 0.01) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  return false;
+  return !pid_alive(pid);
 }
 
 /// Seconds that `work` takes.

@@ -101,6 +101,8 @@ std::vector<std::string_view> lines_unicode(std::string_view s, bool keep_ends =
 std::string_view trim_blank_lines(std::string_view s);
 /// The offset of the first line at or after `from` that begins with `start`; `npos` when there is none.
 std::size_t find_line(std::string_view s, std::string_view start, std::size_t from = 0);
+/// How people find the byte at `offset`: "line 2, column 6", counted from 1.
+std::string place_text(std::string_view s, std::size_t offset);
 
 std::vector<std::string_view> split(std::string_view s, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);

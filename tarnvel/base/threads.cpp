@@ -178,23 +178,14 @@ void watch_interrupts() {
   sigaction(SIGINT, &action, nullptr);
 }
 
-struct Timer::State {
-  Event cancelled;
-  /// Taken once, by the work or by who cancels it.
-  std::atomic<bool> decided = false;
-};
-
-Timer::Timer(double seconds, std::function<void()> work) : state_(std::make_shared<State>()) {
-  start_thread("timer", [state = state_, seconds = std::max(0.0, seconds), work = std::move(work)] {
-    if (!state->cancelled.wait(seconds) && !state->decided.exchange(true)) work();
+Timer::Timer(double seconds, std::function<void()> work) : cancelled_(std::make_shared<Event>()) {
+  start_thread("timer", [cancelled = cancelled_, seconds = std::max(0.0, seconds), work = std::move(work)] {
+    if (!cancelled->wait(seconds)) work();
   });
 }
 
 Timer::~Timer() { cancel(); }
 
-void Timer::cancel() {
-  state_->decided = true;
-  state_->cancelled.set();
-}
+void Timer::cancel() { cancelled_->set(); }
 
 }  // namespace tarnvel

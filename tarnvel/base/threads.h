@@ -50,8 +50,7 @@ class Timer {
   void cancel();
 
  private:
-  struct State;
-  std::shared_ptr<State> state_;
+  std::shared_ptr<Event> cancelled_;
 };
 
 }  // namespace tarnvel

@@ -1,10 +1,14 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
 namespace {
+
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 class BriefingCommands : public ::testing::Test {
  protected:
@@ -23,35 +27,33 @@ class BriefingCommands : public ::testing::Test {
 };
 
 TEST_F(BriefingCommands, of_the_hub_or_one_section) {
-  EXPECT_TRUE(output({"resume"}).starts_with("== Shop (shop) · "));
-  EXPECT_TRUE(output({"resume", "site"}).starts_with("== Web (web) — 1 card(s) · "));
-  EXPECT_TRUE(output({"summary"}).starts_with("== SCHEDULE — "));
-  EXPECT_TRUE(output({"summary", "SITE"}).starts_with("== Web (web) — 1 card(s) · "));
-  EXPECT_TRUE(output({"summary", "api"}).starts_with("== Api (api) — no cards yet"));
-  EXPECT_TRUE(output({"summary", "nowhere"}).starts_with("1unknown section"));
-  EXPECT_TRUE(output({"resume", "nowhere"}).starts_with("1unknown section"));
+  EXPECT_THAT(output({"resume"}), StartsWith("== Shop (shop) · "));
+  EXPECT_THAT(output({"resume", "site"}), StartsWith("== Web (web) — 1 card(s) · "));
+  EXPECT_THAT(output({"summary"}), StartsWith("== SCHEDULE — "));
+  EXPECT_THAT(output({"summary", "SITE"}), StartsWith("== Web (web) — 1 card(s) · "));
+  EXPECT_THAT(output({"summary", "api"}), StartsWith("== Api (api) — no cards yet"));
+  EXPECT_THAT(output({"summary", "nowhere"}), StartsWith("1unknown section"));
+  EXPECT_THAT(output({"resume", "nowhere"}), StartsWith("1unknown section"));
 }
 
 TEST_F(BriefingCommands, of_a_section_that_the_hub_does_not_declare) {
   hub.write_card("Old/3.md", "key: P-3");
   hub.write("cards/Old/_progress.md", "## Immediate next step\nClose it.\n");
-  EXPECT_NE(output({"resume"}).find("== Old (Old) — 1 card(s)"), std::string::npos);
-  EXPECT_NE(output({"resume", "Old"}).find("(tracker)\nClose it.\n"), std::string::npos);
-  EXPECT_TRUE(output({"summary", "Old"}).starts_with("== Old (Old) — 1 card(s)"));
+  EXPECT_THAT(output({"resume"}), HasSubstr("== Old (Old) — 1 card(s)"));
+  EXPECT_THAT(output({"resume", "Old"}), HasSubstr("(tracker)\nClose it.\n"));
+  EXPECT_THAT(output({"summary", "Old"}), StartsWith("== Old (Old) — 1 card(s)"));
 }
 
 TEST_F(BriefingCommands, doctor_lists_what_is_wrong) {
   hub.write("docs/big.md", std::string(41'000, 'x'));
   const std::string report = output({"doctor"});
-  EXPECT_TRUE(
-      report.starts_with("== DOCTOR — Shop (shop)\n   maturity: below L0\n"
-                         "   ✘ docs/execution-plan.md\n   ✔ 2 section(s)\n   ✔ planned cards\n⚠ "))
-      << report;
+  EXPECT_THAT(report, StartsWith("== DOCTOR — Shop (shop)\n   maturity: below L0\n"
+                                 "   ✘ docs/execution-plan.md\n   ✔ 2 section(s)\n   ✔ planned cards\n⚠ "));
   for (const char* fault :
        {"default_hours", "⚠ cards/web/2.md — ", "⚠ docs/big.md (40.0 KB)", "⚠ skills: "}) {
-    EXPECT_NE(report.find(fault), report.npos) << report;
+    EXPECT_THAT(report, HasSubstr(fault));
   }
-  EXPECT_TRUE(report.ends_with("   next: write the project bible — board › Knowledge › Build Knowledge\n"));
+  EXPECT_THAT(report, EndsWith("   next: write the project bible — board › Knowledge › Build Knowledge\n"));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/cli/command.h"
 #include "tarnvel/core/registry.h"
+#include "tests/support/command.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::cli {
@@ -13,24 +14,13 @@ namespace {
 
 using tarnvel::testing::Env;
 using tarnvel::testing::Folder;
+using tarnvel::testing::run_command;
+using ::testing::AllOf;
 using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
-
-struct Outcome {
-  int code = 0;
-  std::string text;  // what was printed, then the text of the exit
-};
-
-Outcome run(const std::vector<std::string>& words) {
-  const Capture capture;
-  try {
-    return {main(words), capture.text()};
-  } catch (const ExitRequest& exit) {
-    return {exit.code, capture.text() + exit.text};
-  }
-}
 
 using Words = std::vector<std::string>;
 
@@ -99,15 +89,14 @@ class Cli : public ::testing::Test {
 };
 
 TEST_F(Cli, VersionAndHelp) {
-  EXPECT_EQ(run({"--version"}).text, "dovrask " + std::string(ENGINE_VERSION) + "\n");
-  const Outcome help = run({"help"});
-  EXPECT_EQ(help.code, 0);
-  EXPECT_THAT(help.text, ContainsRegex("  hub retention +show or set how long the trash keeps hubs\n"));
-  EXPECT_EQ(run({"--help"}).text, help.text);
-  EXPECT_EQ(run({}).text, help.text);
-  EXPECT_THAT(run({"help", "hub"}).text, HasSubstr("dovrask hub trash [GUID|DIR]\n"));
-  EXPECT_EQ(run({"hub", "trash", "--help"}).text, run({"help", "hub", "trash"}).text);
-  EXPECT_EQ(run({"help", "nothing"}).code, 2);
+  EXPECT_EQ(run_command({"--version"}), "dovrask " + std::string(ENGINE_VERSION) + "\n");
+  const std::string help = run_command({"help"});
+  EXPECT_THAT(help, ContainsRegex("  hub retention +show or set how long the trash keeps hubs\n"));
+  EXPECT_EQ(run_command({"--help"}), help);
+  EXPECT_EQ(run_command({}), help);
+  EXPECT_THAT(run_command({"help", "hub"}), HasSubstr("dovrask hub trash [GUID|DIR]\n"));
+  EXPECT_EQ(run_command({"hub", "trash", "--help"}), run_command({"help", "hub", "trash"}));
+  EXPECT_THAT(run_command({"help", "nothing"}), EndsWith("\n2"));
 }
 
 TEST_F(Cli, UsageErrorsEndWithTwo) {
@@ -124,9 +113,7 @@ TEST_F(Cli, UsageErrorsEndWithTwo) {
       {{"hub", "retention", "soon"}, "retention days must be a number from 0 to 36500\n"},
   };
   for (const auto& [words, text] : cases) {
-    const Outcome outcome = run(words);
-    EXPECT_EQ(outcome.code, 2) << text;
-    EXPECT_THAT(outcome.text, StartsWith(std::string(text)));
+    EXPECT_THAT(run_command(words), AllOf(StartsWith(std::string(text)), EndsWith("\n2")));
   }
 }
 
@@ -144,37 +131,36 @@ TEST_F(Cli, AnErrorBecomesTheTextOfTheExit) {
 
 TEST_F(Cli, FindsTheHub) {
   const std::string shop = add_hub("shop");
-  EXPECT_EQ(run({"--hub", shop, "whoami"}).text, "Ana\n");
+  EXPECT_EQ(run_command({"--hub", shop, "whoami"}), "Ana\n");
   const std::string guid = registry::guid_of(shop);
   EXPECT_NE(guid, "") << "a hub that is named once is remembered";
-  EXPECT_EQ(run({"--project=shop", "whoami"}).text, "Ana\n");
+  EXPECT_EQ(run_command({"--project=shop", "whoami"}), "Ana\n");
 
   registry::trash_hub(guid);
-  EXPECT_EQ(run({"--hub", shop, "whoami"}).code, 0);
+  EXPECT_EQ(run_command({"--hub", shop, "whoami"}), "Ana\n");
   EXPECT_TRUE(registry::list_hubs().empty()) << "one in the trash stays there";
 
   const std::string empty = (folder / "machine").string();
-  const Outcome none = run({"--hub", empty, "whoami"});
-  EXPECT_EQ(none.code, 2);
-  EXPECT_EQ(none.text, "no Dovrask hub at " + empty + ": it holds no tarnvel.yml\n");
-  EXPECT_EQ(run({"--hub", "", "whoami"}).code, 2);
+  EXPECT_EQ(run_command({"--hub", empty, "whoami"}),
+            "no Dovrask hub at " + empty + ": it holds no tarnvel.yml\n2");
+  EXPECT_EQ(run_command({"--hub", "", "whoami"}), "no Dovrask hub at : it holds no tarnvel.yml\n2");
 }
 
 TEST_F(Cli, TrashAndRetention) {
-  EXPECT_THAT(run({"hub", "list"}).text, HasSubstr("no hubs are registered"));
+  EXPECT_THAT(run_command({"hub", "list"}), HasSubstr("no hubs are registered"));
   const std::string shop = add_hub("shop");
-  EXPECT_THAT(run({"hub", "trash", shop}).text, HasSubstr("nothing is deleted before a sweep"));
+  EXPECT_THAT(run_command({"hub", "trash", shop}), HasSubstr("nothing is deleted before a sweep"));
   const std::string guid = registry::guid_of(shop);
-  EXPECT_EQ(run({"hub", "list"}).text, guid + "  trashed  shop  " + shop + "\n");
-  EXPECT_EQ(run({"hub", "restore", guid}).code, 0);
-  EXPECT_EQ(run({"--hub", shop, "hub", "trash"}).code, 0);
-  EXPECT_EQ(run({"hub", "restore", shop}).code, 0);
-  EXPECT_EQ(run({"hub", "list"}).text, guid + "  active   shop  " + shop + "\n");
+  EXPECT_EQ(run_command({"hub", "list"}), guid + "  trashed  shop  " + shop + "\n");
+  EXPECT_EQ(run_command({"hub", "restore", guid}), "✔ " + shop + " is active\n");
+  EXPECT_THAT(run_command({"--hub", shop, "hub", "trash"}), StartsWith("✔ " + shop));
+  EXPECT_THAT(run_command({"hub", "restore", shop}), StartsWith("✔ " + shop));
+  EXPECT_EQ(run_command({"hub", "list"}), guid + "  active   shop  " + shop + "\n");
 
-  EXPECT_THAT(run({"hub", "retention"}).text, HasSubstr("no retention policy"));
-  EXPECT_THAT(run({"hub", "retention", "30"}).text, HasSubstr("for 30 days"));
-  EXPECT_THAT(run({"hub", "retention", "40000"}).text, HasSubstr("from 0 to 36500"));
-  EXPECT_THAT(run({"hub", "retention", "off"}).text, HasSubstr("no retention policy"));
+  EXPECT_THAT(run_command({"hub", "retention"}), HasSubstr("no retention policy"));
+  EXPECT_THAT(run_command({"hub", "retention", "30"}), HasSubstr("for 30 days"));
+  EXPECT_THAT(run_command({"hub", "retention", "40000"}), HasSubstr("from 0 to 36500"));
+  EXPECT_THAT(run_command({"hub", "retention", "off"}), HasSubstr("no retention policy"));
 }
 
 }  // namespace

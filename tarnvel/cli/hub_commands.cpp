@@ -42,8 +42,9 @@ int create(const Call& call) {
   if (!made.pack.empty()) std::cout << "pack " << made.pack << "\n";
   for (const std::string& path : missing) std::cout << "⚠ there is no " << path << "\n";
   if (made.ingested > 0) std::cout << made.ingested << " knowledge source(s) taken in\n";
-  if (!made.replaced.empty())
+  if (!made.replaced.empty()) {
     std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
+  }
   if (made.git_init.starts_with("failed")) {
     std::cout << "⚠ git: " << made.git_init << "\n";
   } else if (!playbooks::find_repo_root(made.hub)) {

@@ -31,16 +31,24 @@ void find_by_file_name(const config::Config& cfg, const std::vector<std::string>
   }
 }
 
-FoundCard find_in_all(const cards::Sections& sections, const std::string& key) {
-  const std::string folded_key = folded(key);
-  FoundCard similar;
-  for (const cards::SectionCards& section : sections) {
+/// Reads all cards for the keys that are still without one.
+void find_in_all(const config::Config& cfg, const std::vector<std::string>& keys,
+                 std::vector<FoundCard>& found) {
+  std::unordered_map<std::string, std::vector<std::size_t>> missing;  // places by folded key
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    if (!found[i].first && !keys[i].empty()) missing[folded(keys[i])].push_back(i);
+  }
+  if (missing.empty()) return;
+  for (const cards::SectionCards& section : cards::collect(cfg)) {
     for (const CardRecord& card : section.cards) {
-      if (card.key == key) return {card, section.section};
-      if (!similar.first && folded(card.key) == folded_key) similar = {card, section.section};
+      const auto places = missing.find(folded(card.key));
+      if (places == missing.end()) continue;
+      for (const std::size_t i : places->second) {
+        const bool first_exact = card.key == keys[i] && (!found[i].first || found[i].first->key != keys[i]);
+        if (first_exact || !found[i].first) found[i] = {card, section.section};
+      }
     }
   }
-  return similar;
 }
 
 /// Upper-cased keys of the cards directly below each key: by their `parent`, or by the story and epic that
@@ -79,12 +87,7 @@ std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<s
   std::vector<FoundCard> found(wanted.size());
   try {
     find_by_file_name(cfg, wanted, found);
-    std::optional<cards::Sections> all;
-    for (std::size_t i = 0; i < wanted.size(); ++i) {
-      if (found[i].first || wanted[i].empty()) continue;
-      if (!all) all = cards::collect(cfg);
-      found[i] = find_in_all(*all, wanted[i]);
-    }
+    find_in_all(cfg, wanted, found);
   } catch (const FileMissing&) {
     // a hub without a cards folder has no card
   }

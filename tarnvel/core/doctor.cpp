@@ -40,6 +40,12 @@ bool has_card(const fs::path& section) {
   return false;
 }
 
+bool has_cards(const fs::path& sections) {
+  return std::ranges::any_of(list_names(sections), [&](const std::string& name) {
+    return !name.starts_with('_') && has_card(sections / name);
+  });
+}
+
 std::string knowledge_prompt(const config::Config& cfg) {
   return "In the hub folder " + cfg.root.string() +
          ": read tarnvel.yml, docs/README.md, docs/requirements-inbox.md if it exists, the knowledge sources "
@@ -64,12 +70,7 @@ Diagnosis diagnose(const config::Config& cfg) {
     knowledge = knowledge && testing && code;
   }
   const bool sections = check(!cfg.sections.empty(), std::to_string(cfg.sections.size()) + " section(s)");
-  const std::vector<std::string> folders = list_names(cfg.cards);
-  const bool cards = check(std::ranges::any_of(folders,
-                                               [&](const std::string& name) {
-                                                 return !name.starts_with('_') && has_card(cfg.cards / name);
-                                               }),
-                           "planned cards");
+  const bool cards = check(has_cards(cfg.cards), "planned cards");
 
   if (knowledge) {
     result.maturity = sections ? "L1" : "L0";

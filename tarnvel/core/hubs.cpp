@@ -67,25 +67,11 @@ std::optional<fs::path> from_filesystem(std::string_view pid, const fs::path& st
   return {};
 }
 
-struct RegistryEntry {
-  std::string guid;
-  fs::path folder;
-};
-
-/// The active hubs.
-std::vector<RegistryEntry> listed_hubs() {
-  std::vector<RegistryEntry> hubs;
-  for (const auto& [guid, entry] : registry::list_hubs("active")) {
-    const std::string& path = entry.get("path").text();
-    if (!path.empty()) hubs.push_back({guid, path});
-  }
-  return hubs;
-}
-
 /// The folders of the project's registered hubs.
 std::vector<fs::path> from_registry(std::string_view pid) {
   std::vector<fs::path> hits;
-  for (const auto& [guid, folder] : listed_hubs()) {
+  for (const auto& [guid, entry] : registry::list_hubs()) {
+    const fs::path folder = entry.get("path").text();
     if (project_id_of(folder) == pid) hits.push_back(folder);
   }
   return hits;
@@ -93,8 +79,8 @@ std::vector<fs::path> from_registry(std::string_view pid) {
 
 std::string no_hub_message(std::string_view pid, const fs::path& start) {
   std::set<std::string> known;
-  for (const auto& [guid, folder] : listed_hubs()) {
-    std::optional<std::string> id = project_id_of(folder);
+  for (const auto& [guid, entry] : registry::list_hubs()) {
+    std::optional<std::string> id = project_id_of(entry.get("path").text());
     if (id && !id->empty()) known.insert(*std::move(id));
   }
   const std::string hint = known.empty() ? "no hubs are registered on this machine yet"
@@ -163,7 +149,8 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
 std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest) {
   const fs::path kept = resolve(dest);
   std::vector<fs::path> removed;
-  for (const auto& [guid, folder] : listed_hubs()) {
+  for (const auto& [guid, entry] : registry::list_hubs()) {
+    const fs::path folder = entry.get("path").text();
     if (resolve(folder) == kept || project_id_of(folder) != pid) continue;
     registry::unregister(guid);
     removed.push_back(folder);
@@ -175,7 +162,7 @@ std::string clone_folder_name(const config::Config& cfg, std::string_view guid) 
   std::string_view raw = trim(cfg.project_code);
   if (raw.empty()) raw = cfg.project_id;
   std::string code = upper(raw);
-  std::erase_if(code, [](char c) { return !(c >= 'A' && c <= 'Z') && !(c >= '0' && c <= '9'); });
+  std::erase_if(code, [](char c) { return !is_ascii_letter(c) && !is_ascii_digit(c); });
   code.resize(std::min(code.size(), CODE_MAX));
   if (code.empty()) code = "HUB";
 

@@ -1,5 +1,6 @@
 #include "tarnvel/core/registry.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <iostream>
@@ -11,6 +12,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 
 namespace tarnvel::registry {
 
@@ -103,8 +105,8 @@ std::string guid_at(const Map& hubs, const fs::path& folder) {
 }
 
 bool well_formed(std::string_view guid) {
-  constexpr std::string_view SIGNS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
-  return guid.size() >= 8 && guid.size() <= 64 && guid.find_first_not_of(SIGNS) == std::string_view::npos;
+  const auto allowed = [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || c == '-'; };
+  return guid.size() >= 8 && guid.size() <= 64 && std::ranges::all_of(guid, allowed);
 }
 
 bool activate(Value& entry) {

@@ -14,7 +14,7 @@
 namespace tarnvel::registry {
 
 /// guid → entry {`path`, `state`, `cloud`, …}, in the order of registration; `state` is "active" or
-/// "trashed".
+/// "trashed". Entries without a path are left out.
 Map list_hubs(std::string_view state = "active");
 /// Lists the folder, or makes its listing active again; the guid. `guid` is taken for a new listing when
 /// it is well-formed and free.

@@ -147,6 +147,22 @@ void add_entries(Lines& lines, const std::vector<Section>& sections) {
   if (!trim(lines.back()).empty()) lines.emplace_back();
 }
 
+/// With all lines that are deeper than its first one; false when there is no such entry.
+bool erase_entry(Lines& lines, std::string_view name) {
+  const auto entry = find_entry(lines, name);
+  if (!entry) return false;
+  const std::size_t indent = indentation(lines[*entry]);
+  std::size_t end = *entry + 1;
+  for (std::size_t i = end; i < lines.size(); ++i) {
+    if (trim(lines[i]).empty()) continue;
+    if (indentation(lines[i]) <= indent) break;
+    end = i + 1;
+  }
+  lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(*entry),
+              lines.begin() + static_cast<std::ptrdiff_t>(end));
+  return true;
+}
+
 std::string title_of(const Section& section) {
   return section.title.empty() ? display_name(section.name) : section.title;
 }
@@ -223,20 +239,8 @@ bool delete_section(const fs::path& hub, std::string_view name) {
                      " card file(s) — move or delete them first");
   }
 
-  const bool listed = is_file(hub / config::CONFIG_FILENAME) && change_lines(hub, [&](Lines& lines) {
-                        const auto entry = find_entry(lines, name);
-                        if (!entry) return false;
-                        const std::size_t indent = indentation(lines[*entry]);
-                        std::size_t end = *entry + 1;
-                        for (std::size_t i = end; i < lines.size(); ++i) {
-                          if (trim(lines[i]).empty()) continue;
-                          if (indentation(lines[i]) <= indent) break;
-                          end = i + 1;
-                        }
-                        lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(*entry),
-                                    lines.begin() + static_cast<std::ptrdiff_t>(end));
-                        return true;
-                      });
+  const bool listed = is_file(hub / config::CONFIG_FILENAME) &&
+                      change_lines(hub, [&](Lines& lines) { return erase_entry(lines, name); });
   if (has_folder && !remove_tree(folder)) {
     throw OsError("the folder could not be removed: " + folder.string());
   }

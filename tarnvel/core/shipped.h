@@ -25,7 +25,7 @@ inline constexpr std::array<std::string_view, 2> LANE_MARK = {"✅", "⏳"};
 /// The lanes that an option names: both for "all" and "", else that one word, unchecked.
 std::vector<std::string> lanes_of(std::string_view lane);
 
-/// Values of a card file that its record does not keep.
+/// What a row reads from the card's file itself, not from its record; the lists hold no blank texts.
 struct Extras {
   std::string summary, layer, epic;
   std::vector<std::string> components, entities, releasedIn, documentedIn;

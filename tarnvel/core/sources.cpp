@@ -1,6 +1,7 @@
 #include "tarnvel/core/sources.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <unordered_set>
 
@@ -19,25 +20,25 @@ constexpr std::string_view ROOT_PREFIX = "dir:";
 
 struct KindRow {
   std::string_view kind;
-  std::string_view extensions;
+  std::array<std::string_view, 7> extensions;
   bool document;
 };
 constexpr KindRow KINDS[] = {
-    {"markdown", ".md .markdown", true},
-    {"text", ".txt .rst .adoc", true},
-    {"pdf", ".pdf", true},
-    {"word", ".doc .docx .odt .rtf", true},
-    {"sheet", ".xls .xlsx .ods .csv .tsv", true},
-    {"slides", ".ppt .pptx .odp", true},
-    {"image", ".png .jpg .jpeg .gif .webp .svg .bmp", false},
-    {"data", ".json .yml .yaml .xml .sql", false},
+    {"markdown", {".md", ".markdown"}, true},
+    {"text", {".txt", ".rst", ".adoc"}, true},
+    {"pdf", {".pdf"}, true},
+    {"word", {".doc", ".docx", ".odt", ".rtf"}, true},
+    {"sheet", {".xls", ".xlsx", ".ods", ".csv", ".tsv"}, true},
+    {"slides", {".ppt", ".pptx", ".odp"}, true},
+    {"image", {".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg", ".bmp"}, false},
+    {"data", {".json", ".yml", ".yaml", ".xml", ".sql"}, false},
 };
 
 const KindRow* kind_row(std::string_view file_name) {
   const std::string extension = suffix(file_name);
+  if (extension.empty()) return nullptr;
   for (const KindRow& row : KINDS) {
-    const std::vector<std::string_view> extensions = split(row.extensions, " ");
-    if (contains(extensions, extension)) return &row;
+    if (contains(row.extensions, extension)) return &row;
   }
   return nullptr;
 }
@@ -86,6 +87,15 @@ SourceRecord source_record(const Value& entry) {
 RootRecord root_record(const Value& entry) {
   return {entry.get("id").text(), entry.get("path").text(), entry.get("kind").text(),
           entry.get("note").text(), entry.get("added").text()};
+}
+
+std::vector<DirRoot> dir_roots(const config::Config& cfg, const Value& list) {
+  std::vector<DirRoot> roots;
+  for (const Value& entry : list.get("roots").list()) {
+    const RootRecord record = root_record(entry);
+    roots.push_back({record.id, resolve(cfg.root / record.path), record.kind, record.note});
+  }
+  return roots;
 }
 
 void update(Value& entry, std::string_view key, std::string_view text) {
@@ -209,15 +219,15 @@ std::string without_knowledge_entry(const std::string& text, const fs::path& hub
 /// Collects files, each once.
 class Listing {
  public:
-  explicit Listing(const config::Config& cfg) : cfg_(cfg), roots_(list_dir_roots(cfg)) {
+  explicit Listing(const config::Config& cfg)
+      : cfg_(cfg), list_(read_list(cfg.root)), roots_(dir_roots(cfg, list_)) {
     for (const config::CodeRepo& repo : cfg.code_repos) {
       if (!repo.path.empty()) repos_.emplace_back(repo.id, resolve(repo.path));
     }
   }
 
   std::vector<SourceFile> all() {
-    const Value list = read_list(cfg_.root);
-    for (const Value& entry : list.get("sources").list()) add_record(source_record(entry));
+    for (const Value& entry : list_.get("sources").list()) add_record(source_record(entry));
     for (const DirRoot& root : roots_) add_root(root);
     for (const config::KnowledgeSource& source : config::resolve_knowledge(cfg_)) {
       for (const fs::path& file : source.files) {
@@ -259,6 +269,7 @@ class Listing {
   }
 
   const config::Config& cfg_;
+  const Value list_;
   const std::vector<DirRoot> roots_;
   std::vector<std::pair<std::string, fs::path>> repos_;
   std::unordered_set<std::string> seen_;
@@ -383,15 +394,7 @@ Value DirRoot::to_json() const {
   return Map{{"id", id}, {"root", root.string()}, {"kind", kind}, {"note", note}};
 }
 
-std::vector<DirRoot> list_dir_roots(const config::Config& cfg) {
-  std::vector<DirRoot> roots;
-  const Value list = read_list(cfg.root);
-  for (const Value& entry : list.get("roots").list()) {
-    const RootRecord record = root_record(entry);
-    roots.push_back({record.id, resolve(cfg.root / record.path), record.kind, record.note});
-  }
-  return roots;
-}
+std::vector<DirRoot> list_dir_roots(const config::Config& cfg) { return dir_roots(cfg, read_list(cfg.root)); }
 
 std::string _kind_of(std::string_view file_name) {
   const KindRow* row = kind_row(file_name);

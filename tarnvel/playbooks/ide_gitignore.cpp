@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <optional>
 
 #include "tarnvel/base/files.h"
@@ -35,37 +34,15 @@ std::string ready_for_more(std::string_view text, std::string_view gap) {
   return std::string(text.substr(0, text.find_last_not_of('\n') + 1)) + std::string(gap);
 }
 
-/// A file name as git prints it: unusual ones in quotes, with escapes.
-std::string file_name(std::string_view printed) {
-  if (!printed.starts_with('"') || !printed.ends_with('"')) return std::string(printed);
-  constexpr std::string_view LETTERS = "abtnvfr", MEANINGS = "\a\b\t\n\v\f\r";
-  printed = printed.substr(1, printed.size() - 2);
-  std::string name;
-  for (std::size_t i = 0; i < printed.size(); ++i) {
-    if (printed[i] != '\\' || ++i == printed.size()) {
-      name += printed[std::min(i, printed.size() - 1)];
-    } else if (const std::size_t letter = LETTERS.find(printed[i]); letter != std::string_view::npos) {
-      name += MEANINGS[letter];
-    } else if (is_ascii_digit(printed[i])) {
-      int byte = 0;
-      for (const char digit : printed.substr(i, 3)) byte = byte * 8 + (digit - '0');
-      name += static_cast<char>(byte);
-      i += 2;
-    } else {
-      name += printed[i];
-    }
-  }
-  return name;
-}
-
 /// What git prints; nothing when it cannot be started. A failure of git is an empty answer.
 std::optional<std::string> ask_git(const fs::path& hub, const std::vector<std::string>& args) {
   const auto result = identity::_git(args, hub, GIT_TIMEOUT);
   return result ? std::optional(result->out) : std::nullopt;
 }
 
+/// Each followed by a NUL.
 std::optional<std::string> tracked_files(const fs::path& hub, std::string_view pattern) {
-  return ask_git(hub, {"--no-literal-pathspecs", "ls-files", "--", std::string(pattern)});
+  return ask_git(hub, {"--no-literal-pathspecs", "ls-files", "-z", "--", std::string(pattern)});
 }
 
 }  // namespace
@@ -78,8 +55,8 @@ void _ensure_workspace_ignored(const fs::path& hub, std::string_view line) {
                          std::string(line) + "\n");
   }
   const std::string tracked = tracked_files(hub, line).value_or("");
-  for (const std::string_view name : lines_lf(tracked)) {
-    if (!trim(name).empty()) ask_git(hub, {"rm", "--cached", "--quiet", "--", file_name(name)});
+  for (const std::string_view name : split(tracked, std::string_view("\0", 1))) {
+    if (!name.empty()) ask_git(hub, {"rm", "--cached", "--quiet", "--", std::string(name)});
   }
 }
 
@@ -88,7 +65,7 @@ void ensure_kb_index_ignored(const fs::path& hub) {
   const auto tracked = tracked_files(hub, KB_INDEX_IGNORE);
   const auto answer = ask_git(hub, {"rev-parse", "--git-path", "info/exclude"});
   if (!tracked || !answer) return;
-  if (!trim(*tracked).empty() || contains(lines_lf(text_of(hub / ".gitignore")), KB_INDEX_IGNORE)) {
+  if (!tracked->empty() || contains(lines_lf(text_of(hub / ".gitignore")), KB_INDEX_IGNORE)) {
     _ensure_workspace_ignored(hub, KB_INDEX_IGNORE);
     return;
   }

@@ -40,6 +40,12 @@ bool may_write(const fs::path& file, const std::string& pid) {
   return marker && marker->project == pid && marker->version <= SKILLS_VERSION;
 }
 
+/// Through a link, a stranger's repository could reach the agents of all projects.
+void require_inside(const fs::path& file, const fs::path& repository) {
+  if (is_inside(file, repository)) return;
+  throw ValueError(file.string() + " leads out of the repository — replace the link by a folder");
+}
+
 /// How many skill files lie below the harness's folder.
 std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view harness_folder) {
   return std::ranges::count_if(files, [&](const fs::path& file) {
@@ -57,6 +63,7 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
     for (const std::string& name : expected_skill_names(cfg.project_id)) {
       const fs::path file = root / name / SKILL_FILE;
       if (!may_write(file, cfg.project_id)) continue;
+      require_inside(file, _base_folder(cfg.root));
       write_if_changed(file, skill_text(cfg, name, root_shape));
       written.push_back(file);
     }

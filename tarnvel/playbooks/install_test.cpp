@@ -193,6 +193,11 @@ TEST_F(Install, never_writes_where_a_link_leads) {
   }
   EXPECT_THAT(install_skills(cfg), SizeIs(19));
   EXPECT_TRUE(fs::is_empty(home.path()));
+
+  fs::remove_all(hub / ".claude");
+  fs::create_directory_symlink(home.path(), hub / ".claude");
+  EXPECT_THROW(install_skills(cfg), ValueError);
+  EXPECT_TRUE(fs::is_empty(home.path()));
 }
 
 TEST_F(Install, the_instruction_file_follows_the_configuration) {

@@ -12,9 +12,8 @@ namespace tarnvel::playbooks {
 
 std::string no_hub_message(const fs::path& start) {
   std::vector<std::string> rows;
-  for (const auto& [guid, entry] : registry::list_hubs("active")) {
+  for (const auto& [guid, entry] : registry::list_hubs()) {
     const std::string& folder = entry.get("path").text();
-    if (folder.empty()) continue;
     const auto pid = hubs::project_id_of(folder);
     if (pid && !pid->empty()) rows.push_back(*pid + "  →  " + folder);
   }

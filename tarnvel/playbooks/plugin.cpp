@@ -42,6 +42,7 @@ std::string plugin_marker() {
 
 /// The text without the sentinel project.
 std::string _generic(std::string text) {
+  static const Pattern SESSION(std::string("\\ba([ \n]+)") + PLUGIN_PNAME + " session");
   for (const std::string& role : role_ids()) {
     const std::string skill = role + "-" + PLUGIN_PID;
     text = replace_all(text, "/" + skill, "/" + std::string(PLUGIN_NAME) + ":" + role);
@@ -50,10 +51,9 @@ std::string _generic(std::string text) {
   text = replace_all(text, std::string("dovrask --project ") + PLUGIN_PID, "dovrask");
   text = replace_all(text, std::string("tarnvel --project ") + PLUGIN_PID, "tarnvel");
   text = replace_all(text, std::string("\"resume ") + PLUGIN_PID + "\"", "\"resume the project\"");
-  text = Pattern(std::string("\\ba([ \n]+)") + PLUGIN_PNAME + " session")
-             .replace(text, [&](const Pattern::Match& match) {
-               return "a" + std::string(group_text(text, match, 1)) + "project session";
-             });
+  text = SESSION.replace(text, [&](const Pattern::Match& match) {
+    return "a" + std::string(group_text(text, match, 1)) + "project session";
+  });
   text = replace_all(text, PLUGIN_PNAME, "the project");
   if (text.find(PLUGIN_PID) != std::string::npos) {
     throw RuntimeError("plugin skill: a sentinel leaked into the generic text — fix _generic()");
@@ -142,10 +142,7 @@ std::string plugin_check(const fs::path& root) {
 std::vector<std::string> write_plugin(const fs::path& root) {
   std::vector<std::string> written;
   for (const auto& [path, text] : render_plugin()) {
-    if (current_text(root / path) == text) continue;
-    make_folders((root / path).parent_path());
-    write_text(root / path, text);
-    written.push_back(path);
+    if (write_if_changed(root / path, text)) written.push_back(path);
   }
   return written;
 }

@@ -16,6 +16,7 @@
 #include <memory>
 #include <optional>
 
+#include "tarnvel/base/deadline.h"
 #include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
@@ -70,8 +71,7 @@ std::optional<Address> parse_address(std::string_view url) {
   if (address.host.starts_with('[') && address.host.ends_with(']')) {
     address.host = address.host.substr(1, address.host.size() - 2);
   }
-  const auto digit = [](char c) { return c >= '0' && c <= '9'; };
-  if (address.host.empty() || !std::all_of(address.port.begin(), address.port.end(), digit))
+  if (address.host.empty() || !std::all_of(address.port.begin(), address.port.end(), is_ascii_digit))
     return std::nullopt;
   return address;
 }
@@ -79,13 +79,14 @@ std::optional<Address> parse_address(std::string_view url) {
 /// Whether the list of hosts in `no_proxy` names this one or a domain above it.
 bool is_exempt(const std::string& host) {
   if (host == "localhost" || host == "::1" || host.starts_with("127.")) return true;
+  const std::string name = lower(host);
   std::string list = env("no_proxy");
   if (list.empty()) list = env("NO_PROXY");
   for (std::string_view item : split(list, ",")) {
     item = trim(item);
     if (item == "*") return true;
     if (item.starts_with('.')) item.remove_prefix(1);
-    const std::string domain = lower(item), name = lower(host);
+    const std::string domain = lower(item);
     if (!domain.empty() && (name == domain || name.ends_with("." + domain))) return true;
   }
   return false;
@@ -126,8 +127,7 @@ class Connection {
   /// Only for the host that the certificate names.
   void encrypt(const std::string& host) {
     // OpenSSL writes without the flag that `send` takes against this signal.
-    static const auto ignored = ::signal(SIGPIPE, SIG_IGN);
-    static_cast<void>(ignored);
+    signal(SIGPIPE, SIG_IGN);
 
     host_ = host;
     context_.reset(SSL_CTX_new(TLS_client_method()));
@@ -181,10 +181,11 @@ class Connection {
   }
 
   bool wait(short events, double seconds) const {
+    const Deadline deadline = deadline_in(seconds);
     pollfd ready = {socket_.get(), events, 0};
     int result;
     do {
-      result = poll(&ready, 1, static_cast<int>(std::clamp(seconds * 1000, 0.0, 1e9)));
+      result = poll(&ready, 1, poll_timeout(deadline));
     } while (result < 0 && errno == EINTR);
     return result > 0;
   }

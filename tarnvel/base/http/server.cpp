@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -26,6 +25,7 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/console.h"
+#include "tarnvel/base/deadline.h"
 #include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/http.h"
@@ -44,21 +44,11 @@ constexpr int MOST_REQUESTS = 64;
 constexpr auto REPLY_PAUSE = std::chrono::seconds(30);
 constexpr auto LAST_INPUT = std::chrono::seconds(2);
 
-Clock::time_point seconds_from_now(double seconds) {
-  return Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
-}
-
-/// False when it is late (no deadline: never), or when the other descriptor, which may be -1, has something
-/// to say.
-bool wait_for(int socket, short events, std::optional<Clock::time_point> deadline, int other = -1) {
+/// False when it is late, or when the other descriptor, which may be -1, has something to say.
+bool wait_for(int socket, short events, const Deadline& deadline, int other = -1) {
   while (true) {
     std::array<pollfd, 2> watched = {pollfd{socket, events, 0}, pollfd{other, POLLIN, 0}};
-    long long left = -1;
-    if (deadline) {
-      left = std::chrono::ceil<std::chrono::milliseconds>(*deadline - Clock::now()).count();
-      left = std::clamp<long long>(left, 0, 1'000'000'000);
-    }
-    const int ready = poll(watched.data(), watched.size(), static_cast<int>(left));
+    const int ready = poll(watched.data(), watched.size(), poll_timeout(deadline));
     if (ready < 0 && errno == EINTR) continue;
     return ready > 0 && !watched[1].revents;
   }
@@ -125,7 +115,7 @@ class Exchange : public HttpExchange {
   /// Reads what can be told without the body. False when there is nothing to answer: the client sent no
   /// request (browsers open connections in advance), a broken one, or the server is to end.
   bool read_head() {
-    const auto deadline = seconds_from_now(limits_.head_seconds);
+    const auto deadline = deadline_in(limits_.head_seconds);
     while (!parser_.is_header_done()) {
       if (!wait_for(socket_.get(), POLLIN, deadline, stopped_) || !receive()) return false;
       if (!parse()) {
@@ -145,7 +135,7 @@ class Exchange : public HttpExchange {
   }
 
   const std::string& body() override {
-    const auto deadline = seconds_from_now(limits_.body_seconds);
+    const auto deadline = deadline_in(limits_.body_seconds);
     parser_.body_limit(limits_.body_bytes);
     too_large_ = parser_.content_length().value_or(0) > limits_.body_bytes;
     if (!too_large_ && !parser_.is_done() && header("Expect") == "100-continue") {
@@ -234,8 +224,8 @@ struct HttpServer::State : std::enable_shared_from_this<State> {
   HttpLimits limits;
   int port = 0;
   Descriptor listener;  // until the accepting thread takes it over
-  /// Nothing is ever written: closing one end tells all who watch the other.
-  Descriptor stopped, stopper;
+  /// Nothing is ever written: closing the one end tells all who watch the other.
+  Pipe stop_signal = make_pipe();
 
   std::mutex mutex;
   std::condition_variable changed;
@@ -255,11 +245,6 @@ HttpServer::HttpServer(int port, Handler handler, HttpLimits limits) : state_(st
   State& state = *state_;
   state.handler = std::move(handler);
   state.limits = limits;
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) throw_os_error(errno, "pipe");
-  state.stopped = Descriptor(ends[0]);
-  state.stopper = Descriptor(ends[1]);
-
   state.listener = Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   const int listener = state.listener.get(), on = 1;
   const sockaddr_in address = loopback(port);
@@ -284,23 +269,23 @@ void HttpServer::start() {
 
 void HttpServer::stop(double wait_seconds) {
   State& state = *state_;
-  state.stopper.close();
+  state.stop_signal.write_end.close();
   state.listener.close();
   std::unique_lock lock(state.mutex);
   state.stopping = true;
   state.changed.notify_all();
   state.changed.wait(lock, [&] { return !state.accepting; });
   const auto ended = [&] { return state.requests == 0; };
-  if (wait_seconds < 0) {
-    state.changed.wait(lock, ended);
+  if (const Deadline deadline = deadline_in(wait_seconds)) {
+    state.changed.wait_until(lock, *deadline, ended);
   } else {
-    state.changed.wait_until(lock, seconds_from_now(wait_seconds), ended);
+    state.changed.wait(lock, ended);
   }
 }
 
 void HttpServer::State::accept_requests(Descriptor socket) {
   constexpr auto PAUSE = std::chrono::milliseconds(50);
-  while (wait_for(socket.get(), POLLIN, std::nullopt, stopped.get())) {
+  while (wait_for(socket.get(), POLLIN, std::nullopt, stop_signal.read_end.get())) {
     auto connection = std::make_shared<Descriptor>(accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
     if (!*connection) {
       // Out of descriptors, most likely: some come back when a request ends.
@@ -331,7 +316,7 @@ void HttpServer::State::serve(Descriptor connection) {
       state.update([this] { --state.requests; });
     }
   } place{*this};
-  Exchange exchange(std::move(connection), limits, stopped.get());
+  Exchange exchange(std::move(connection), limits, stop_signal.read_end.get());
   if (!exchange.read_head()) return;
   try {
     handler(exchange);

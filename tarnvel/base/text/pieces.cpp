@@ -179,6 +179,13 @@ std::size_t find_line(std::string_view s, std::string_view start, std::size_t fr
   return std::string_view::npos;
 }
 
+std::string place_text(std::string_view s, std::size_t offset) {
+  const std::string_view before = s.substr(0, offset);
+  const auto line = std::count(before.begin(), before.end(), '\n') + 1;
+  const std::size_t column = length(before.substr(before.rfind('\n') + 1)) + 1;
+  return "line " + std::to_string(line) + ", column " + std::to_string(column);
+}
+
 std::vector<std::string_view> split(std::string_view s, std::string_view separator) {
   std::vector<std::string_view> parts;
   std::size_t start = 0;
@@ -211,24 +218,19 @@ std::string replace_all(std::string_view s, std::string_view from, std::string_v
 }
 
 NaturalKey::NaturalKey(std::string_view name) {
-  std::size_t start = 0;
-  for (std::size_t pos = 0; pos < name.size(); start = pos) {
-    std::string digits;
-    int digit = -1;
-    std::size_t end = pos;
-    while (pos < name.size() && (digit = digit_value(next_char(name, pos))) >= 0) {
-      if (digit > 0 || !digits.empty()) digits += static_cast<char>('0' + digit);
-      end = pos;
+  for (std::size_t pos = 0; pos < name.size();) {
+    const std::size_t start = pos;
+    const int digit = digit_value(next_char(name, pos));
+    const bool number = digit >= 0;
+    if (pieces_.empty() || pieces_.back().number != number) pieces_.push_back({number, ""});
+    std::string& text = pieces_.back().text;
+    if (!number) {
+      text += name.substr(start, pos - start);
+    } else if (digit > 0 || !text.empty()) {
+      text += static_cast<char>('0' + digit);
     }
-    if (end > start) {
-      pieces_.push_back({true, digits});
-    } else {
-      end = pos;
-      while (pos < name.size() && digit_value(next_char(name, pos)) < 0) end = pos;
-      pieces_.push_back({false, lower(name.substr(start, end - start))});
-    }
-    pos = end;
   }
+  for (Piece& piece : pieces_) piece.text = lower(piece.text);
 }
 
 int NaturalKey::compare(const NaturalKey& other) const {

@@ -138,6 +138,7 @@ TEST(Pieces, whole_lines) {
   EXPECT_EQ(find_line("## b\n## c", "## "), 0u);
   EXPECT_EQ(find_line("## b\n## c", "## ", 1), 5u);
   EXPECT_EQ(find_line("a ## b", "## "), std::string_view::npos);
+  EXPECT_EQ(place_text("a\né: x", 5), "line 2, column 3");
 }
 
 TEST(Pieces, split_join_replace) {

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <new>
 
 #include "tarnvel/base/text.h"
@@ -30,20 +29,16 @@ const yaml_event_t& Events::next() {
 
 void Events::fail() const {
   if (parser_.error == YAML_MEMORY_ERROR) throw std::bad_alloc();
-  if (parser_.error != YAML_READER_ERROR) {
-    std::string problem = parser_.problem;
-    // An open quote or bracket is noticed only lines below.
-    if (parser_.context && parser_.context_mark.line != parser_.problem_mark.line) {
-      problem += fmt::format(" {} from line {}", parser_.context, parser_.context_mark.line + 1);
-    }
-    fail_at(problem, parser_.problem_mark);
-  }
   // For bad characters it gives only the byte.
-  const std::string_view before = text_.substr(0, parser_.problem_offset);
-  yaml_mark_t mark{};
-  mark.line = static_cast<std::size_t>(std::count(before.begin(), before.end(), '\n'));
-  mark.column = length(before.substr(before.rfind('\n') + 1));
-  fail_at(parser_.problem, mark);
+  if (parser_.error == YAML_READER_ERROR) {
+    throw ParseError(fmt::format("{} ({})", parser_.problem, place_text(text_, parser_.problem_offset)));
+  }
+  std::string problem = parser_.problem;
+  // An open quote or bracket is noticed only lines below.
+  if (parser_.context && parser_.context_mark.line != parser_.problem_mark.line) {
+    problem += fmt::format(" {} from line {}", parser_.context, parser_.context_mark.line + 1);
+  }
+  fail_at(problem, parser_.problem_mark);
 }
 
 void fail_at(std::string_view problem, const yaml_mark_t& mark) {

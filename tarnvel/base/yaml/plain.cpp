@@ -4,13 +4,12 @@
 #include <optional>
 
 #include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml/events.h"
 
 namespace tarnvel::yaml {
 
 namespace {
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 /// Takes pieces off the front of a text.
 class Scanner {
@@ -33,7 +32,7 @@ class Scanner {
   int take_number(std::size_t least, std::size_t most) {
     int n = 0;
     std::size_t count = 0;
-    while (count < most && count < rest_.size() && is_digit(rest_[count]))
+    while (count < most && count < rest_.size() && is_ascii_digit(rest_[count]))
       n = n * 10 + (rest_[count++] - '0');
     if (count < least) return -1;
     rest_.remove_prefix(count);
@@ -151,8 +150,8 @@ std::optional<Value> number_or_date(std::string_view s) {
   Scanner rest(s);
   const bool negative = rest.take('-');
   if (!negative) rest.take('+');
-  if (rest.take('.')) return is_digit(rest.peek()) ? real(s, rest) : infinite(s);
-  if (!is_digit(rest.peek())) return {};
+  if (rest.take('.')) return is_ascii_digit(rest.peek()) ? real(s, rest) : infinite(s);
+  if (!is_ascii_digit(rest.peek())) return {};
 
   const std::string_view digits = rest.take_run(DIGITS);
   if (rest.take('.')) return real(s, rest);
@@ -198,7 +197,7 @@ std::optional<Value> word(std::string_view s) {
 std::optional<Value> special_value(std::string_view s) {
   if (s.empty() || s == "~") return Value();
   const char c = s.front();
-  if (is_digit(c) || c == '-' || c == '+' || c == '.') return number_or_date(s);
+  if (is_ascii_digit(c) || c == '-' || c == '+' || c == '.') return number_or_date(s);
   return std::string_view("nNtTfFyYoO").find(c) == std::string_view::npos ? std::nullopt : word(s);
 }
 

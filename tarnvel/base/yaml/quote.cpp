@@ -17,13 +17,13 @@ bool needs_escape(char32_t c) {
 }
 
 /// Whether `s` is so plain that every reader takes it as it stands, anywhere: words of letters, digits and
-/// a few harmless marks, with single blanks between them.
+/// a few harmless marks, with blanks between them.
 bool is_harmless(std::string_view s) {
-  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-  const auto is_inner = [&](char c) {
-    return is_letter(c) || (c >= '0' && c <= '9') || c == ' ' || c == '-' || c == '_' || c == '.' || c == '/';
+  const auto is_inner = [](char c) {
+    return is_ascii_letter(c) || is_ascii_digit(c) || contains(std::string_view(" -_./"), c);
   };
-  return !s.empty() && is_letter(s.front()) && s.back() != ' ' && std::all_of(s.begin(), s.end(), is_inner);
+  return !s.empty() && is_ascii_letter(s.front()) && s.back() != ' ' &&
+         std::all_of(s.begin(), s.end(), is_inner);
 }
 
 /// Whether libyaml reads the text as exactly these events.

@@ -79,7 +79,10 @@ std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::s
   for (fs::directory_iterator entry(cfg.cards, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code ignored;
     const bool hidden = entry->path().filename().string().starts_with('_');
-    if (!hidden && entry->is_directory(ignored)) folders.push_back(entry->path());
+    if (hidden || !entry->is_directory(ignored)) continue;
+    // A link to a folder around the cards would show each of them once more, and all else that lies there.
+    if (entry->is_symlink(ignored) && is_inside(cfg.cards, entry->path())) continue;
+    folders.push_back(entry->path());
   }
   if (error) throw_os_error(error.value(), path_text(cfg.cards));
   std::sort(folders.begin(), folders.end(), [](const auto& a, const auto& b) { return path_less(a, b); });

@@ -53,6 +53,7 @@ TEST_F(Collection, follows_links_to_cards_and_sections_but_not_to_folders_inside
   std::filesystem::create_symlink(elsewhere / "two.md", hub / "cards/a/two.md");
   std::filesystem::create_directory_symlink(hub / "cards/a", hub / "cards/a/loop");
   std::filesystem::create_directory_symlink(elsewhere.path(), hub / "cards/b");
+  std::filesystem::create_directory_symlink("..", hub / "cards/around");
   EXPECT_THAT(listed(), ElementsAre("a: one two", "b: two"));
 }
 

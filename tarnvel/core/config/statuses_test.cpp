@@ -7,7 +7,6 @@
 namespace tarnvel::config {
 namespace {
 
-using namespace std::chrono_literals;
 using tarnvel::testing::Env;
 using tarnvel::testing::Folder;
 using ::testing::ElementsAre;
@@ -197,13 +196,6 @@ TEST_F(Statuses, ABrokenPackFailsTheHub) {
     EXPECT_THAT(error.message(), HasSubstr("hub/tarnvel.yml: pack: "));
     EXPECT_THAT(error.message(), HasSubstr("card_types must have at least one entry"));
   }
-}
-
-TEST_F(Statuses, TestsMayFixTheDate) {
-  Config cfg = load("");
-  EXPECT_EQ(cfg.today(), tarnvel::today());
-  cfg.fixed_today = 2025y / 3 / 5;
-  EXPECT_EQ(cfg.today(), 2025y / 3 / 5);
 }
 
 }  // namespace

@@ -179,7 +179,7 @@ std::optional<std::vector<IdeProbe>> declared() {
   }
   if (!declaration.is_list()) return std::nullopt;
   return probes([&](const IdeEntry& ide) {
-    const bool named = std::ranges::count(declaration.list(), Value(ide.id)) > 0;
+    const bool named = contains(declaration.list(), Value(ide.id));
     return std::string(named ? ide.id : "");
   });
 }

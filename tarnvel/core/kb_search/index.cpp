@@ -118,7 +118,7 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
 /// Stores the index when the hub has a place for it.
 void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
   if (!is_dir(hub / "docs")) return;
-  write_text(index_path(hub), write_index(index));
+  write_own(index_path(hub), write_index(index));
   std::error_code ignored;
   fs::last_write_time(index_path(hub), begun - CLOCK_GRAIN, ignored);
 }
@@ -128,6 +128,8 @@ void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
 fs::path index_path(const fs::path& hub) { return hub / "docs" / INDEX_NAME; }
 
 KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
+  // Opening a pipe would keep us waiting.
+  if (!is_file(index_path(hub))) return {};
   try {
     const ipc::file_mapping file(index_path(hub).string().c_str(), ipc::read_only);
     const ipc::mapped_region text(file, ipc::read_only);

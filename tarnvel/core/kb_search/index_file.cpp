@@ -155,7 +155,7 @@ TermCounts read_terms(std::string_view text, const std::optional<std::vector<std
     if (wanted && !contains(*wanted, term)) continue;
     int count = 0;
     for (; at != end && *at != '"'; ++at) {
-      if (*at >= '0' && *at <= '9') count = count * 10 + (*at - '0');
+      if (is_ascii_digit(*at)) count = count * 10 + (*at - '0');
     }
     counts.emplace_back(term, count);
   }

@@ -137,6 +137,14 @@ TEST_F(Search, the_index_is_stored_on_one_line) {
             (TermCounts{{"call", 1}}));
 }
 
+TEST_F(Search, a_link_in_place_of_the_index_is_not_followed) {
+  const fs::path notes = folder.write("notes", "mine");
+  fs::create_symlink(notes, index_path(folder.path()));
+  build_index(folder.path());
+  EXPECT_EQ(folder.read("notes"), "mine");
+  EXPECT_EQ(load_index(folder.path()).files.size(), 2u);
+}
+
 TEST_F(Search, a_build_splits_only_changed_files) {
   EXPECT_EQ(build_index(folder.path()).scanned, 2);
   EXPECT_EQ(build_index(folder.path()).scanned, 0);

@@ -23,7 +23,7 @@ static_assert(std::ranges::is_sorted(STOP));
 constexpr std::size_t FIRST_LINE_LENGTH = 160;
 constexpr int HEADING_BONUS = 2;
 
-bool is_term_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+bool is_term_letter(char c) { return (c >= 'a' && c <= 'z') || is_ascii_digit(c); }
 bool is_inside_term(char c) { return is_term_letter(c) || c == '_' || c == '-' || c == '.'; }
 
 /// Calls `take` for each search term of a lower-cased text.

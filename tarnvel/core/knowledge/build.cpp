@@ -60,12 +60,12 @@ std::string fact(std::string_view name, const std::string& value) {
   return value.empty() ? "" : "- " + std::string(name) + ": " + one_line(value) + "\n";
 }
 
-std::string page_lines(const fs::path& hub) {
-  std::vector<KnowledgeFile> files = list_files(hub);
+std::string page_lines(const config::Config& cfg) {
+  std::vector<KnowledgeFile> files = list_files(cfg);
   std::erase_if(files, [](const auto& file) { return file.file_class != "bible" || file.path == SUMMARY; });
   std::vector<std::string> lines(files.size());
   parallel_for(files.size(), [&](std::size_t i) {
-    lines[i] = "- [" + title_of(hub / files[i].path) + "](" + files[i].path.substr(DOCS.size()) + ")\n";
+    lines[i] = "- [" + title_of(cfg.root / files[i].path) + "](" + files[i].path.substr(DOCS.size()) + ")\n";
   });
   return join(lines, "");
 }
@@ -96,7 +96,7 @@ std::string summary_text(const config::Config& cfg) {
                                    fact("Profile", cfg.profile) + fact("Language", cfg.language))},
                {"repositories", or_none(repositories)},
                {"sections", or_none(section_lines)},
-               {"pages", or_none(page_lines(cfg.root))},
+               {"pages", or_none(page_lines(cfg))},
                {"sources", or_none(source_lines(cfg))}});
 }
 
@@ -148,7 +148,10 @@ Value build_knowledge(const fs::path& hub, const BuildArgs& args) {
         hub, [&](Value& state) { return state["conventions_exclude"] = Value(*args.conventions_exclude); });
   }
   const fs::path summary = hub / SUMMARY;
-  if (!tarnvel::exists(summary) || read_or_empty(summary).starts_with(GENERATED)) {
+  std::error_code ignored;
+  // A link that leads nowhere is something too: written to, it would make a file wherever it points.
+  const bool missing = !fs::exists(fs::symlink_status(summary, ignored));
+  if (missing || read_or_empty(summary).starts_with(GENERATED)) {
     write_if_changed(summary, summary_text(cfg));
   }
   return Map{{"mode", mode}, {"analyzed", 0}};

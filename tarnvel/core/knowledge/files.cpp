@@ -98,8 +98,9 @@ bool is_governed(std::string_view file_class) { return contains(KB_GOVERNED, fil
 
 int est_tokens(std::string_view text) { return static_cast<int>((length(text) + 3) / 4); }
 
-std::vector<KnowledgeFile> list_files(const fs::path& hub) {
-  const config::Config cfg = config::load_config(hub);
+std::vector<KnowledgeFile> list_files(const fs::path& hub) { return list_files(config::load_config(hub)); }
+
+std::vector<KnowledgeFile> list_files(const config::Config& cfg) {
   Files files;
   add_trackers(cfg, files);
   add_pages(cfg.root, files);

@@ -156,6 +156,11 @@ TEST_F(Knowledge, a_build_without_an_agent_writes_what_the_hub_knows) {
   EXPECT_EQ(build_knowledge(hub).get("mode"), "full");
   EXPECT_EQ(build_knowledge(hub, {.source_rels = std::vector<std::string>()}).get("mode"), "ingest");
   EXPECT_EQ(folder.read("hub/docs/summary.md"), "my own words");
+
+  fs::remove(hub / "docs/summary.md");
+  fs::create_symlink("../../profile", hub / "docs/summary.md");
+  build_knowledge(hub);
+  EXPECT_EQ(folder.read("profile"), "");
 }
 
 TEST_F(Knowledge, house_rules_are_named) {

@@ -46,13 +46,13 @@ struct Input {
 };
 
 /// The inputs whose present content nobody has worked in or dismissed.
-std::vector<Input> waiting_inputs(const fs::path& hub, const Value& state) {
+std::vector<Input> waiting_inputs(const config::Config& cfg, const Value& state) {
   std::vector<Input> inputs;
   const auto add = [&](const std::string& path, const std::string& note) {
     inputs.push_back({{sha256_hex(path).substr(0, ID_DIGITS), path, sources::_kind_of(path), note, ""}, ""});
   };
-  if (is_file(hub / REQUIREMENTS_INBOX)) add(std::string(REQUIREMENTS_INBOX), "");
-  for (const sources::SourceFile& source : sources::list_sources(hub)) {
+  if (is_file(cfg.root / REQUIREMENTS_INBOX)) add(std::string(REQUIREMENTS_INBOX), "");
+  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
     // What lies in docs/ is a page already.
     if (source.exists && !source.rel.starts_with("docs/") && sources::_is_document(source.rel)) {
       add(source.rel, source.note);
@@ -60,7 +60,7 @@ std::vector<Input> waiting_inputs(const fs::path& hub, const Value& state) {
   }
   parallel_for(inputs.size(), [&](std::size_t i) {
     Input& input = inputs[i];
-    input.mark = mark_of(hub / input.shown.path);
+    input.mark = mark_of(cfg.root / input.shown.path);
     const Value& known = state.get("inputs").get(input.shown.path);
     if (input.mark != known.get("mark").text()) input.shown.why = known.is_map() ? "changed" : "new";
   });
@@ -96,7 +96,7 @@ Value load_state(const fs::path& hub) {
 
 void save_state(const fs::path& hub, const Value& state) {
   make_folders(hub / "docs");
-  write_text(state_file(hub), json_pretty(state) + "\n");
+  write_own(state_file(hub), json_pretty(state) + "\n");
 }
 
 Value PendingInput::to_json() const {
@@ -105,7 +105,9 @@ Value PendingInput::to_json() const {
 
 std::vector<PendingInput> pending_analysis(const fs::path& hub) {
   std::vector<PendingInput> pending;
-  for (Input& input : waiting_inputs(hub, load_state(hub))) pending.push_back(std::move(input.shown));
+  for (Input& input : waiting_inputs(config::load_config(hub), load_state(hub))) {
+    pending.push_back(std::move(input.shown));
+  }
   return pending;
 }
 
@@ -116,13 +118,14 @@ std::vector<std::string> pending_sources(const fs::path& hub) {
 }
 
 Value init_state(const fs::path& hub) {
+  const config::Config cfg = config::load_config(hub);
   const Value state = load_state(hub);
-  const std::size_t pending = waiting_inputs(hub, state).size();
+  const std::size_t pending = waiting_inputs(cfg, state).size();
   const bool reindex = truthy(state.get("full_reindex"));
 
   List pages, conventions;
   for (const auto& [path, page] : state.get("pages").map()) pages.push_back(page_row(path, page));
-  for (const HouseRule& rule : house_rules(config::load_config(hub))) {
+  for (const HouseRule& rule : house_rules(cfg)) {
     conventions.push_back(Map{{"id", rule.id}, {"path", rule.path}, {"used", rule.used}});
   }
   const char* status = !is_file(hub / EXECUTION_PLAN) ? "none" : pending > 0 || reindex ? "pending" : "ready";
@@ -138,7 +141,7 @@ void mark_full_reindex(const fs::path& hub) {
 void ignore_pending(const fs::path& hub) {
   const std::string by = identity::actor(hub);
   change_state(hub, [&](Value& state) {
-    const std::vector<Input> inputs = waiting_inputs(hub, state);
+    const std::vector<Input> inputs = waiting_inputs(config::load_config(hub), state);
     for (const Input& input : inputs) settle(state, input, "ignored", by, "");
     return inputs.size();
   });
@@ -147,7 +150,7 @@ void ignore_pending(const fs::path& hub) {
 Value ack_pending(const fs::path& hub, const std::string& id, const std::string& by,
                   const std::string& note) {
   return change_state(hub, [&](Value& state) {
-    for (const Input& input : waiting_inputs(hub, state)) {
+    for (const Input& input : waiting_inputs(config::load_config(hub), state)) {
       if (input.shown.id != id) continue;
       Map entry = {{"path", input.shown.path}};
       entry.merge(settle(state, input, "seen", by, note));

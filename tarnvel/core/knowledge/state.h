@@ -6,12 +6,16 @@
 
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/config.h"
+#include "tarnvel/core/knowledge.h"
 
-/// What the parts of `knowledge` share: the state file and the house rules found.
+/// What the parts of `knowledge` share, apart from its header.
 namespace tarnvel::knowledge {
 
 inline constexpr std::string_view EXECUTION_PLAN = "docs/execution-plan.md";
 inline constexpr std::string_view REQUIREMENTS_INBOX = "docs/requirements-inbox.md";
+
+/// `list_files` for who has read the configuration already.
+std::vector<KnowledgeFile> list_files(const config::Config& cfg);
 
 /// `docs/_kb_state.json`; empty when it is missing or broken.
 Value load_state(const fs::path& hub);

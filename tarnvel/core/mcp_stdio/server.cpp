@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <iostream>
 #include <streambuf>
 
@@ -64,7 +63,7 @@ const Map& object_in(const Map& map, std::string_view name) {
 
 Map initialize(const Map& params) {
   const std::string asked = field_text(params.get("protocolVersion"));
-  const bool known = std::ranges::count(KNOWN_PROTOCOLS, asked) > 0;
+  const bool known = contains(KNOWN_PROTOCOLS, asked);
   return {
       {"protocolVersion", known ? asked : KNOWN_PROTOCOLS.front()},
       {"capabilities", Map{{"tools", Map{}}}},

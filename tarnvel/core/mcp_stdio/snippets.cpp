@@ -16,8 +16,8 @@ std::vector<Snippet> config_snippets(std::string_view pid) {
   const std::string toml =
       "[mcp_servers.dovrask]\n"
       "command = \"dovrask\"\n"
-      "args = [\"mcp\", \"--project\", \"" +
-      std::string(pid) + "\"]\n";
+      "args = " +
+      json_line(List{"mcp", "--project", pid}) + "\n";
   return {
       {"claude", "the hub repo's `.mcp.json` (emitted by `dovrask agent install`)", json},
       {"cursor", "the hub repo's `.cursor/mcp.json`", json},

@@ -55,6 +55,12 @@ TEST(McpConfig, PrintsOneSnippetOrAllWithHeadings) {
                           json + "\n## codex — Codex's `~/.codex/config.toml`\n" + toml + "\n");
 }
 
+TEST(McpConfig, QuotesTheProjectForEachFormat) {
+  for (const Snippet& snippet : config_snippets("a\"b")) {
+    EXPECT_THAT(snippet.text, ::testing::HasSubstr(R"("a\"b")")) << snippet.name;
+  }
+}
+
 TEST(McpConfig, RefusesUnknownHarnessesAndOtherFolders) {
   const Folder hub;
   hub.write("tarnvel.yml", "project: { id: shop }\n");

@@ -22,9 +22,6 @@ std::optional<std::string> listed(const auto& vocabulary, const Value& value) {
 std::vector<std::string> merged_labels(const Value& wanted, const Value& current,
                                        const std::vector<std::string>& listed_labels) {
   std::vector<std::string> labels = _as_list(wanted);
-  const auto has = [](const std::vector<std::string>& list, const std::string& label) {
-    return contains(list, label);
-  };
   const List on_card = current.is_list() ? current.list() : List{current};
   // A label 1.10 without quotes reaches the editor as 1.1.
   for (const Value& item : on_card) {
@@ -33,7 +30,9 @@ std::vector<std::string> merged_labels(const Value& wanted, const Value& current
   std::vector<std::string> kept;
   std::vector<std::string> kept_folded;
   for (const std::string& label : _as_list(on_card)) {
-    if (has(listed_labels, label) || has(labels, label) || has(kept_folded, lower(label))) continue;
+    if (contains(listed_labels, label) || contains(labels, label) || contains(kept_folded, lower(label))) {
+      continue;
+    }
     kept.push_back(label);
     kept_folded.push_back(lower(label));
   }
@@ -93,6 +92,13 @@ Map evidence_fields(const List& manifest) {
   return fields;
 }
 
+/// The YAML text of an acceptable evidence value; nothing for one that is refused.
+std::optional<std::string> accepted_evidence(const Map& fields, const std::string& id, const Value& value) {
+  const Value* field = fields.find(id);
+  if (!field || value.is_null()) return std::nullopt;
+  return rendered([&] { return _fmt_typed(field_text(field->get("type"), "text"), value); });
+}
+
 /// Whether the status change needs all required evidence: a move into review, or the closing of a reviewed
 /// card.
 bool needs_evidence(const Map& front_matter, const Map& changes, const EditOptions& options) {
@@ -111,14 +117,8 @@ std::optional<std::string> edited(std::string_view fm, const Map& changes, const
   Map values = front_matter.get("evidence").map();
   Map evidence;
   for (const auto& [id, value] : options.evidence_changes) {
-    const Value* field = fields.find(id);
-    std::optional<std::string> text;
-    if (field && !value.is_null()) {
-      text =
-          rendered([&, &value = value] { return _fmt_typed(field_text(field->get("type"), "text"), value); });
-    }
-    if (text) {
-      evidence.set(id, *text);
+    if (auto text = accepted_evidence(fields, id, value)) {
+      evidence.set(id, std::move(*text));
       values.set(id, value);
     } else {
       result.rejected.push_back("evidence." + id);

@@ -82,13 +82,12 @@ std::optional<fs::path> _hub_root(const fs::path& hub) {
 }  // namespace
 
 bool is_id(std::string_view s) {
-  const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; };
+  const auto allowed = [](char c) { return (c >= 'a' && c <= 'z') || is_ascii_digit(c) || c == '-'; };
   return !s.empty() && s.front() != '-' && std::all_of(s.begin(), s.end(), allowed);
 }
 
 std::optional<std::int64_t> version_of(std::string_view folder_name) {
-  const auto digit = [](char c) { return c >= '0' && c <= '9'; };
-  if (!std::all_of(folder_name.begin(), folder_name.end(), digit)) return std::nullopt;
+  if (!std::ranges::all_of(folder_name, is_ascii_digit)) return std::nullopt;
   return parse_int(folder_name);
 }
 

@@ -6,6 +6,7 @@
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/core/sections.h"
 
@@ -85,8 +86,8 @@ void log_minor_change(const fs::path& card, const std::string& names, const std:
 
 /// Writes the record, then flags the card; the record's path.
 fs::path record_material_change(const Config& cfg, const fs::path& file, const std::string& key,
-                                const ScopeJudgement& judgement, const std::string& names,
-                                const std::string& who, const JudgeOptions& options) {
+                                const ScopeJudgement& judgement, const std::string& who,
+                                const JudgeOptions& options) {
   std::vector<SectionGrade> material;
   std::size_t added = 0, removed = 0;
   for (const auto& grade : judgement.sections) {
@@ -102,9 +103,9 @@ fs::path record_material_change(const Config& cfg, const fs::path& file, const s
                                         .today = options.today,
                                         .now = options.now});
   const std::string log = "⚠ scope changed (material) by " + who + ": +" + std::to_string(added) + " −" +
-                          std::to_string(removed) + " unit(s) in " + names +
+                          std::to_string(removed) + " unit(s) in " + names_of(judgement.sections) +
                           " — the plan may be outdated; Keep the plan or Re-plan";
-  mutate::set_core_fields(file, {{"scope", "changed"}}, log, options.today);
+  mutate::set_core_fields(file, {{"scope", hierarchy::SCOPE_CHANGED}}, log, options.today);
   return record;
 }
 
@@ -163,11 +164,10 @@ std::optional<ScopeJudgement> after_human_edit(const fs::path& card,
   judgement.tier = worst(tiers);
 
   const std::string who = options.actor.empty() ? "manager" : options.actor;
-  const std::string names = names_of(judgement.sections);
   if (judgement.tier == "minor") {
-    log_minor_change(card, names, who, options.today);
+    log_minor_change(card, names_of(judgement.sections), who, options.today);
   } else if (judgement.tier == "material") {
-    const fs::path record = record_material_change(cfg, card, node->key, judgement, names, who, options);
+    const fs::path record = record_material_change(cfg, card, node->key, judgement, who, options);
     judgement.record = shown_path(record, cfg.cards.parent_path());
     judgement.flagged = true;
   }

@@ -23,6 +23,8 @@ using Lines = std::vector<std::string_view>;
 /// The lines below each "## " heading, by the heading in lower case, in order of first appearance. Of a
 /// heading that comes again the last lines count.
 using Blocks = std::vector<std::pair<std::string, Lines>>;
+/// The lines as one text, without a line end behind the last.
+std::string joined(Lines::const_iterator begin, Lines::const_iterator end);
 /// Points into `text`.
 Blocks _tracker_blocks(std::string_view text);
 /// The lines of the first heading that begins with `prefix`; none without one.

@@ -50,8 +50,7 @@ std::vector<std::string> read_changelog(std::string_view tracker) {
   const auto start = static_cast<std::size_t>(heading - lines.begin()) + 1;
   for (const auto& [begin, end] : knowledge::_changelog_entries(lines, start)) {
     if (entries.size() == CHANGELOG_KEEP) break;
-    const char* text = lines[begin].data();
-    const std::string_view entry(text, lines[end - 1].data() + lines[end - 1].size() - text);
+    const std::string entry = joined(lines.begin() + begin, lines.begin() + end);
     entries.emplace_back(first(trim(entry), CHANGELOG_HEAD));
   }
   return entries;

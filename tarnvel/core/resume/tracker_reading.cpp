@@ -12,6 +12,12 @@ constexpr std::size_t BLOCKER_HEAD = 400;
 /// A blocker is open when it says so here.
 constexpr std::size_t BLOCKER_STATE = 80;
 
+bool is_blank(std::string_view line) { return trim(line).empty(); }
+
+}  // namespace
+
+std::string read_loosely(const fs::path& path) { return read_text(path, {.lossy = true, .keep_cr = true}); }
+
 std::string joined(Lines::const_iterator begin, Lines::const_iterator end) {
   std::string text;
   for (auto line = begin; line != end; ++line) {
@@ -20,12 +26,6 @@ std::string joined(Lines::const_iterator begin, Lines::const_iterator end) {
   }
   return text;
 }
-
-bool is_blank(std::string_view line) { return trim(line).empty(); }
-
-}  // namespace
-
-std::string read_loosely(const fs::path& path) { return read_text(path, {.lossy = true, .keep_cr = true}); }
 
 Blocks _tracker_blocks(std::string_view text) {
   Blocks blocks;
