@@ -41,6 +41,7 @@ TEST(Program, DoesNotCallLostOutputASuccess) {
 }
 
 TEST(Program, DoesNotLetTextsSteerATerminal) {
+  if (!run({"script", "-qec", "true", "/dev/null"}).ok()) GTEST_SKIP() << "no terminal can be made here";
   const std::string command = program("tarnvel").string() + " -m 'a\x1B[2J\tb\r\xC2\x9B é'";
   EXPECT_EQ(run({"script", "-qec", command, "/dev/null"}).out, "no module named a␛[2J\tb␍\uFFFD é\r\n");
 }

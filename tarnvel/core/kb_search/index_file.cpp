@@ -3,6 +3,7 @@
 #include <rapidjson/reader.h>
 
 #include <algorithm>
+#include <charconv>
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
@@ -153,10 +154,9 @@ TermCounts read_terms(std::string_view text, const std::optional<std::vector<std
     const std::string_view term(start, static_cast<std::size_t>(skip_to_quote() - start));
     if (at != end) ++at;
     if (wanted && !contains(*wanted, term)) continue;
+    while (at != end && !is_ascii_digit(*at)) ++at;
     int count = 0;
-    for (; at != end && *at != '"'; ++at) {
-      if (is_ascii_digit(*at)) count = count * 10 + (*at - '0');
-    }
+    at = std::from_chars(at, end, count).ptr;
     counts.emplace_back(term, count);
   }
   return counts;
