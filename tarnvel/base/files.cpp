@@ -165,6 +165,10 @@ std::string read_bytes(const fs::path& path) {
   if (S_ISDIR(info.st_mode)) throw_os_error(EISDIR, path.string());
   if (!S_ISREG(info.st_mode)) throw OsError("not a regular file: " + path.string(), EINVAL);
 
+  // Nothing that people write is as long; a file that is would take all memory.
+  constexpr off_t LONGEST = 1 << 30;
+  if (info.st_size > LONGEST) throw_os_error(EFBIG, path.string());
+
   // One byte more than expected: a read that does not fill it has met the end. Files of the system itself
   // claim to be empty.
   constexpr std::size_t MORE = 65536;

@@ -10,7 +10,7 @@
 /// Whole files, private files, locks. Failures are `OsError`s unless a line says otherwise.
 namespace tarnvel {
 
-/// The bytes as they are. A folder or a special file is an `OsError`.
+/// The bytes as they are. A folder, a special file and one above 1 GiB are `OsError`s.
 std::string read_bytes(const fs::path& path);
 
 struct ReadOptions {

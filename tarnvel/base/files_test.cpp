@@ -148,6 +148,8 @@ TEST(ReadBytes, TakesRegularFilesOnly) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_THROW(read_bytes(folder / "pipe"), OsError);
   EXPECT_THROW(read_bytes(folder / "missing"), FileMissing);
+  fs::resize_file(folder / "empty", std::uintmax_t{1} << 42);
+  EXPECT_THROW(read_bytes(folder / "empty"), OsError) << "more than fits into memory";
 }
 
 TEST(WriteIfChanged, LeavesEqualTextsAlone) {

@@ -91,8 +91,14 @@ std::string origin_of(const fs::path& repo) { return one_answer({"remote", "get-
 
 std::string toplevel_of(const fs::path& path) {
   static Answers<std::string> tops;
-  const std::string folder = path_text(is_dir(path) ? path : path.parent_path());
-  return tops.get(folder, [&] { return one_answer({"rev-parse", "--show-toplevel"}, folder); });
+  fs::path folder = is_dir(path) ? path : path.parent_path();
+  // Asked for every folder of a repository, git would take seconds.
+  for (fs::path above = folder; above.has_relative_path(); above = above.parent_path()) {
+    if (!tarnvel::exists(above / ".git")) continue;
+    folder = above;
+    break;
+  }
+  return tops.get(path_text(folder), [&] { return one_answer({"rev-parse", "--show-toplevel"}, folder); });
 }
 
 const FileAges& file_ages(const fs::path& root, const std::optional<Date>& today) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <system_error>
+#include <unordered_map>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/text.h"
@@ -53,11 +54,13 @@ SectionFiles files_of_section(const fs::path& folder, const std::set<std::string
 
 /// Configured sections first, in their order; the others stay in theirs.
 void sort_sections(const Config& cfg, Sections& sections) {
-  const auto& order = cfg.section_order;
-  std::stable_sort(sections.begin(), sections.end(), [&](const SectionCards& a, const SectionCards& b) {
-    return std::find(order.begin(), order.end(), a.section) <
-           std::find(order.begin(), order.end(), b.section);
-  });
+  std::unordered_map<std::string_view, std::size_t> places;
+  for (const std::string& name : cfg.section_order) places.emplace(name, places.size());
+  const auto place = [&](const SectionCards& cards) {
+    const auto found = places.find(cards.section);
+    return found == places.end() ? places.size() : found->second;
+  };
+  std::ranges::stable_sort(sections, {}, place);
 }
 
 }  // namespace

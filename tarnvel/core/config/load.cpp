@@ -1,4 +1,5 @@
 #include <limits>
+#include <set>
 #include <system_error>
 
 #include "tarnvel/base/files.h"
@@ -75,13 +76,14 @@ void read_knowledge(Config& cfg, const Block& file) {
 }
 
 void read_sections(Config& cfg, const Block& file, Findings& findings) {
+  std::set<std::string> names;
   for (const Value& item : file.list("sections")) {
     const std::string name(item.is_map() ? trim(Block(findings, "sections", item).text("name")) : "");
     if (name.empty()) findings.refuse("a section needs a name, got " + literal(item));
     if (!is_plain_name(name)) {
       findings.refuse("the section name " + literal(name) + " is not a plain folder name");
     }
-    if (contains(cfg.section_order, name)) {
+    if (!names.insert(name).second) {
       findings.warnings.push_back("sections: " + literal(name) + " is listed twice; the first entry counts");
       continue;
     }
