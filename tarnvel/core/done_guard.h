@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/paths.h"
+
+/// Reopens the cards that an agent closed: only a person's acceptance closes a card.
+///
+/// Keeps no state, reads on all cores, and never throws: what fails is one line on standard error.
+namespace tarnvel::done_guard {
+
+/// Every acceptance leaves this on the card.
+inline constexpr std::string_view ACCEPT_MARK = "ACCEPTED →";
+
+struct CardState {
+  fs::path path;
+  std::string stage = {}, status = {}, type = {};
+  std::size_t accepts = 0;      // marks anywhere in the file
+  std::size_t fingerprint = 0;  // of its text
+};
+using DoneSnapshot = std::vector<CardState>;
+
+/// Before a job: the readable cards, in the order of `cards::collect`.
+DoneSnapshot snapshot(const fs::path& hub);
+
+/// After it: each of these cards that is closed now, was not then and has no new acceptance goes back to
+/// review with one log entry; a node, and a card whose type has no review, to its former status. Gives a
+/// warning for each.
+std::vector<std::string> enforce(const fs::path& hub, const DoneSnapshot& snap,
+                                 const std::string& job_id = "", std::optional<Date> today = {});
+
+}  // namespace tarnvel::done_guard

@@ -1,0 +1,103 @@
+#include "tarnvel/core/done_guard.h"
+
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/text.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::done_guard {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using namespace std::chrono_literals;
+
+constexpr const char* CONFIG = R"(project: {id: p, name: P}
+sections: [{name: z}, {name: a}]
+lifecycle:
+  statuses:
+  - {name: Open, stage: backlog}
+  - {name: Doing, stage: active}
+  - {name: Check, stage: review, progress: 85}
+  - {name: Check again, stage: review, progress: 95}
+  - {name: Redo, stage: rework}
+  - {name: Done, stage: closed}
+  - {name: Shipped, stage: closed}
+)";
+
+class DoneGuard : public ::testing::Test {
+ protected:
+  DoneGuard() { hub.write("tarnvel.yml", CONFIG); }
+
+  static std::string text(const std::string& status, const std::string& rest = "",
+                          const std::string& body = "") {
+    return "---\ncard:\n  key: K\n  status: " + status + "\n  progress: 100\n" + rest + "---\n" + body;
+  }
+  void put(const std::string& name, const std::string& content) const { hub.write("cards/" + name, content); }
+  std::vector<std::string> guard(const DoneSnapshot& snap, const std::string& job = "j1") const {
+    return enforce(hub.path(), snap, job, 2025y / 3 / 5);
+  }
+
+  testing::Folder hub;
+};
+
+TEST_F(DoneGuard, a_closed_card_goes_back_to_review_and_a_node_to_where_it_was) {
+  const std::string earlier = "## Progress log\n- _ACCEPTED → Done_\n";
+  put("a/1.md", text("Doing", "", earlier));
+  put("z/2.md", text("Unlisted", "  type: story\n"));
+  const DoneSnapshot snap = snapshot(hub.path());
+  put("a/1.md", text("shipped", "", earlier));
+  put("z/2.md", text("Done", "  type: story\n"));
+
+  EXPECT_THAT(guard(snap, ""),
+              ElementsAre(HasSubstr("2.md"),
+                          "⚠ done guard: 1.md — the agent set the closed-stage status 'shipped'; reverted to "
+                          "Check (refused, logged)"));
+  EXPECT_EQ(hub.read("cards/a/1.md"), replace_all(text("Check", "", earlier), "100", "85") +
+                                          "- _2025-03-05 — ⚠ agent-set Done — reverted to Check (job ?)_\n");
+  EXPECT_THAT(hub.read("cards/z/2.md"), HasSubstr(text("Unlisted", "  type: story\n")));
+  EXPECT_THAT(guard(snap), ElementsAre());
+}
+
+TEST_F(DoneGuard, leaves_alone_what_it_cannot_or_need_not_judge) {
+  const std::vector<std::pair<std::string, std::string>> changes = {
+      {text("Check"), text("Done", "  note: ACCEPTED → Done\n")},
+      {text("Done"), text("Shipped")},
+      {text("", "  type: story\n"), text("Done", "  type: story\n")},
+      {text("Doing"), text("Done", "\tbroken\n")},
+      {text("Doing"), text("Done", "", "\xFF")},
+      {"No card yet", text("Done")},
+  };
+  for (const auto& [before, after] : changes) {
+    put("a/1.md", before);
+    put("a/gone.md", text("Doing"));
+    const DoneSnapshot snap = snapshot(hub.path());
+    put("a/1.md", after);
+    fs::remove(hub / "cards/a/gone.md");
+    EXPECT_THAT(guard(snap), ElementsAre()) << after;
+    EXPECT_EQ(hub.read("cards/a/1.md"), after);
+  }
+}
+
+TEST_F(DoneGuard, without_a_review_stage_the_former_status_returns) {
+  hub.write("tarnvel.yml", replace_all(CONFIG, "review", "active"));
+  put("a/1.md", text("Doing"));
+  const DoneSnapshot snap = snapshot(hub.path());
+  put("a/1.md", text("Done"));
+  EXPECT_THAT(guard(snap), ElementsAre(HasSubstr("reverted to Doing")));
+}
+
+TEST_F(DoneGuard, a_configuration_that_does_not_load_is_reported_and_nothing_is_written) {
+  put("a/1.md", text("Doing"));
+  const DoneSnapshot snap = snapshot(hub.path());
+  put("a/1.md", text("Done"));
+  hub.write("tarnvel.yml", "[");
+  const Capture output;
+  EXPECT_THAT(guard(snap), ElementsAre());
+  EXPECT_TRUE(snapshot(hub.path()).empty());
+  EXPECT_EQ(lines_any(output.text()).size(), 2u);
+}
+
+}  // namespace
+}  // namespace tarnvel::done_guard

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/paths.h"
+
+/// Restores the Requests that an agent changed in the files themselves.
+///
+/// Reads on all cores, and never throws: what fails is one line on standard error.
+namespace tarnvel::request {
+
+struct RequestSnapshot {
+  struct Card {
+    fs::path path;
+    std::string key;
+    std::vector<std::string> blocks;  // the Request, and any further section of that name
+    std::string next_heading;         // the line that follows the first; may be empty
+  };
+
+  Time at;
+  std::string head;  // the hub's commit; "" without one
+  std::vector<Card> cards;
+};
+
+/// Before a job: every Request that somebody has written.
+RequestSnapshot snapshot(const fs::path& hub);
+/// For a job that begins while another runs: that one's agent may have changed a Request already, so what its
+/// snapshot knows counts, and `later` adds only the cards that are new.
+RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later);
+
+/// After it: puts each Request back that differs, with one log entry, and gives a warning for each. What a
+/// person wrote through the engine meanwhile, and what came from a colleague with a pull, stays.
+std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& snap,
+                                 const std::string& job_id = "", std::optional<Date> today = {});
+
+}  // namespace tarnvel::request
