@@ -1,0 +1,198 @@
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/discovery/shared.h"
+#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/nodes.h"
+#include "tarnvel/core/request.h"
+#include "tarnvel/core/sections.h"
+
+namespace tarnvel::discovery {
+namespace {
+
+using cards::CardRecord;
+
+constexpr std::string_view BREAKDOWN = "breakdown.json";
+constexpr std::string_view ACCEPTANCE_HEADING = "✅ Acceptance (business)";
+constexpr std::string_view ACCEPTANCE_HINT = "- <drafted by the agent";  // how its line begins
+constexpr std::size_t MOST_STORIES = 40;
+
+CardRecord node_of(const Config& cfg, const std::string& key) {
+  std::optional<CardRecord> card = nodes::find_card(cfg, key).first;
+  if (!card) throw ValueError(std::string(trim(key)) + " not found");
+  if (!card->node) throw ValueError(card->key + " is not a Story/Epic node");
+  return std::move(*card);
+}
+
+bool needs_stories(const Config& cfg, const CardRecord& node) {
+  return _is_outer(cfg, node) && nodes::descendants(cfg, node.key).empty();
+}
+
+/// The section's text with the items in place of the template's hint; what a person wrote beside it stays.
+std::string with_acceptance(std::string text, const List& acceptance) {
+  std::vector<std::string> items;
+  for (const Value& item : acceptance) {
+    if (!trim(item.text()).empty()) items.push_back("- " + collapse(item.text()));
+  }
+  const std::size_t hint = find_line(text, ACCEPTANCE_HINT);
+  if (hint == std::string::npos || items.empty()) return text;
+  return text.replace(hint, text.find('\n', hint) - hint, join(items, "\n"));
+}
+
+/// Writes the `readback` and the `acceptance` of an answer into the sections that the card has for them.
+void write_reading(const Config& cfg, const fs::path& card, const Value& reading, const std::string& actor) {
+  const std::string text = read_text(card);
+  const auto front = front_matter(text);
+  const auto current = sections::split_sections(std::string_view(text).substr(front ? front->end : 0));
+  List edits;
+  const auto edit = [&](const sections::CardSection& section, const std::string& words) {
+    edits.push_back(Map{{"heading", section.heading}, {"base_sha", section.sha}, {"text", words}});
+  };
+  const std::string readback = trimmed_text(reading.get("readback"));
+  const auto* section =
+      sections::find_section(current, sections::normalize_heading(request::READBACK_HEADING));
+  if (section && !readback.empty()) edit(*section, sections::indent_headings(fold_newlines(readback)));
+  section = sections::find_section(current, ACCEPTANCE_HEADING);
+  if (section)
+    edit(*section, with_acceptance(sections::inner_text(section->block), reading.get("acceptance").list()));
+  if (edits.empty()) return;
+  mutate::edit_sections(card, edits,
+                        {.actor = actor, .actor_kind = "agent", .surface = "intake", .today = cfg.today()});
+}
+
+std::vector<std::string> make_stories(const Config& cfg, const CardRecord& node, const List& stories,
+                                      const std::string& actor) {
+  nodes::Keys free_keys(cfg, nodes::taken_keys(cfg));
+  std::vector<std::string> keys;
+  std::set<std::string> titles;
+  for (const Value& story : stories) {
+    const std::string title = _title(story.get("title"));
+    if (title.empty() || keys.size() == MOST_STORIES || !titles.insert(folded(title)).second) continue;
+    keys.push_back(free_keys.next());
+    const fs::path file = nodes::new_node(cfg, cfg.hierarchy.back().type, keys.back(), "", title,
+                                          {actor, cfg.today()}, node.key, playbooks::NoRequest{});
+    write_reading(cfg, file, story, actor);
+  }
+  return keys;
+}
+
+/// The cards that a person chose, in the order of the proposal, or edited.
+List chosen_cards(const List& proposed, const Value& choice) {
+  if (choice.is_null()) return proposed;
+  if (!std::ranges::all_of(choice.list(), &Value::is_int)) return choice.list();
+  std::set<std::size_t> places;
+  for (const Value& place : choice.list()) {
+    if (place.integer() < 0 || place.integer() >= std::ssize(proposed)) {
+      throw ValueError("the proposal has no card at position " + text_form(place));
+    }
+    places.insert(static_cast<std::size_t>(place.integer()));
+  }
+  List cards;
+  for (const std::size_t place : places) cards.push_back(proposed[place]);
+  return cards;
+}
+
+replan_watch::CardVerdict verdict_on(const CardRecord& card, const List& judged) {
+  const auto entry = std::ranges::find(
+      judged, folded(card.key), [](const Value& verdict) { return folded(verdict.get("key").text()); });
+  if (entry == judged.end()) return {card.key, false, "not judged"};
+  const std::string outdated = folded(text_form(entry->get("outdated")));
+  return {card.key, outdated == "true" || outdated == "yes", collapse(field_text(entry->get("why")))};
+}
+
+}  // namespace
+
+Map intake(const fs::path& hub, const std::string& key, const std::string& actor, const AgentCall& call) {
+  const Config cfg = config::load_config(hub);
+  const CardRecord filed = node_of(cfg, key);
+  std::vector<std::string> created;
+  if (!call) {
+    mutate::append_inbox(hub, "Intake of " + filed.key + ": read the request back and draft its acceptance",
+                         actor);
+    return {{"created", created}};
+  }
+  const Value reading =
+      _ask(call, _intake_ask(cfg, filed, needs_stories(cfg, filed)), "read-back",
+           [](const Value& answer) { return !trim(answer.get("readback").text()).empty(); });
+
+  const std::lock_guard lock(config::config_lock(hub));
+  // While the agent worked, people may have moved the node or given it children.
+  const CardRecord node = node_of(cfg, key);
+  write_reading(cfg, node.path, reading, actor);
+  if (needs_stories(cfg, node)) created = make_stories(cfg, node, reading.get("stories").list(), actor);
+  return {{"created", created}};
+}
+
+Map propose_breakdown(const fs::path& hub, const std::string& key, const BreakdownWishes& wishes,
+                      const std::string& actor, const AgentCall& call) {
+  const Config cfg = config::load_config(hub);
+  const CardRecord node = node_of(cfg, key);
+  const Map stored = breakdown(hub);
+  const bool revised = !trim(wishes.feedback).empty() && stored.get("key") == upper(node.key) &&
+                       stored.get("status") != "applied";
+  Map answer =
+      _ask_for_cards(call, _breakdown_ask(cfg, node, wishes, revised ? stored.get("cards").list() : List()));
+  for (Value& card : answer["cards"].make_list()) {
+    // Without a story it could not be applied.
+    if (_is_outer(cfg, node) && !card.map().has("story")) card["story"] = _title(node.task);
+  }
+
+  Map document = _status_fields(PROPOSED, actor);
+  document.set("key", upper(node.key));
+  document.merge(answer);
+  _store(hub, BREAKDOWN, document);
+  return document;
+}
+
+Map breakdown(const fs::path& hub) { return _load(hub, BREAKDOWN); }
+
+Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor) {
+  const std::lock_guard lock(config::config_lock(hub));
+  const Map stored = breakdown(hub);
+  if (stored.get("status").text() != PROPOSED) {
+    throw ValueError("there is no proposed breakdown — propose one first");
+  }
+  const List chosen = chosen_cards(stored.get("cards").list(), cards);
+  if (chosen.empty()) throw ValueError("choose at least one card");
+
+  const Config cfg = config::load_config(hub);
+  const std::string& key = stored.get("key").text();
+  std::vector<std::string> created;
+  try {
+    for (const fs::path& file : nodes::breakdown(cfg, key, chosen, {actor, cfg.today()})) {
+      created.push_back(_key_of(file));
+    }
+  } catch (const nodes::NodeError& error) {
+    throw ValueError(error.what());
+  }
+  _settle(hub, BREAKDOWN, "applied", actor);
+  return {{"status", "applied"}, {"story", key}, {"created", created}};
+}
+
+Map discard_breakdown(const fs::path& hub, const std::string& actor) {
+  return {{"status", _settle(hub, BREAKDOWN, DISCARDED, actor) ? DISCARDED : "none"}};
+}
+
+replan_watch::ScopeVerdict judge_scope(const Config& cfg, const std::string& key,
+                                       const replan_watch::ScopeRecord& record, const AgentCall& call) {
+  std::vector<CardRecord> planned;
+  for (nodes::FoundCard& found : nodes::find_cards(cfg, record.children)) {
+    if (found.first) planned.push_back(std::move(*found.first));
+  }
+  const Value answer = _ask(call, _verdict_ask(cfg, key, record, planned), "verdict",
+                            [](const Value& verdict) { return verdict.get("cards").is_list(); });
+  replan_watch::ScopeVerdict verdict;
+  for (const CardRecord& card : planned) {
+    verdict.cards.push_back(verdict_on(card, answer.get("cards").list()));
+    if (verdict.cards.back().outdated) ++verdict.outdated;
+    ++verdict.total;
+  }
+  verdict.summary = trimmed_text(answer.get("summary"));
+  return verdict;
+}
+
+}  // namespace tarnvel::discovery

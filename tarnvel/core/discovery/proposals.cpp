@@ -1,0 +1,43 @@
+#include <mutex>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/core/discovery/shared.h"
+
+namespace tarnvel::discovery {
+namespace {
+
+constexpr std::string_view FOLDER = "cards/_files/.plan";
+
+}  // namespace
+
+Map _load(const fs::path& hub, std::string_view name) {
+  const fs::path file = hub / FOLDER / name;
+  try {
+    return is_inside(file, hub) ? json_parse(read_bytes(file)).map() : Map();
+  } catch (const Error&) {
+    return {};
+  }
+}
+
+void _store(const fs::path& hub, std::string_view name, const Map& document) {
+  if (!is_inside(hub / FOLDER, hub)) throw ValueError(std::string(FOLDER) + " leads out of the hub");
+  const std::lock_guard lock(config::config_lock(hub));
+  make_folders(hub / FOLDER);
+  write_own(hub / FOLDER / name, json_pretty(document) + "\n");
+}
+
+Map _status_fields(std::string_view status, const std::string& actor) {
+  return {{"status", status}, {"at", utc_seconds(wall_now())}, {"by", actor}};
+}
+
+bool _settle(const fs::path& hub, std::string_view name, std::string_view status, const std::string& actor) {
+  const std::lock_guard lock(config::config_lock(hub));
+  Map document = _load(hub, name);
+  if (document.get("status").text() != PROPOSED) return false;
+  document.merge(_status_fields(status, actor));
+  _store(hub, name, document);
+  return true;
+}
+
+}  // namespace tarnvel::discovery

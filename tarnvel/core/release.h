@@ -1,0 +1,151 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/clock.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/paths.h"
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
+
+/// Releases of a hub: which cards a release holds, the draft card of its note, its publication. A release is
+/// one folder `releases/<tag>/`.
+///
+/// What is refused is a `ReleaseError`. Every tag is checked before it becomes a path; keys are taken
+/// trimmed, in any letter case. Any thread: `draft` and `publish_rows` hold the hub's `config::config_lock`;
+/// who loads a release, changes and saves it needs it around all three.
+namespace tarnvel::release {
+
+using config::Config;
+
+inline constexpr std::string_view RELEASES_DIR = "releases";
+/// The texts that are written for a release; each is also the type of its draft card.
+inline constexpr std::array<std::string_view, 2> OUTPUTS = {"release-note", "user-guide"};
+
+/// Its text holds "exists" or "published" only when the state of the release forbids the action.
+class ReleaseError : public Error {
+ public:
+  using Error::Error;
+  std::string_view type() const noexcept override { return "ReleaseError"; }
+};
+
+/// The tag, trimmed: up to 32 letters, digits, dots, hyphens and underscores that can name a folder anywhere.
+std::string valid_tag(std::string_view tag);
+/// The release's `release.json`; need not exist.
+fs::path release_path(const Config& cfg, std::string_view tag);
+
+struct Exclusion {
+  std::string key, reason, by, on;
+};
+/// What a person decided about a card, in place of the suggestion; "" where nothing is decided.
+struct Decision {
+  std::string key, kind, user_facing, by, on;
+};
+struct Stamp {
+  std::string by, on;
+};
+
+/// Changes stay in the object until it is saved.
+class Release {
+ public:
+  std::string tag, title;
+  std::string status = "draft";  // or "published"
+  std::optional<Date> since, until;
+  std::vector<std::string> lanes;
+  std::optional<Date> deploy_date;
+  std::vector<std::string> include;  // upper-cased; an excluded key stays
+  std::vector<Exclusion> exclude;
+  std::vector<Decision> decisions;
+  Stamp created;
+  std::optional<Stamp> published;
+
+  static Release load(const Config& cfg, std::string_view tag);
+  /// Writes the release, and each new decision to its card.
+  void save(const Config& cfg);
+  /// {`release`: {…}}, as the file holds it.
+  Value to_dict() const;
+
+  std::set<std::string> excluded_keys() const;
+  /// The keys of `include` that are not excluded, in order.
+  std::vector<std::string> included_keys() const;
+
+  /// Puts a card into the scope, or back. These three are true when they changed something.
+  bool include_key(std::string_view key);
+  bool add_key(std::string_view key) { return include_key(key); }
+  bool exclude_key(std::string_view key, std::string_view reason, std::string_view actor);
+
+  struct Choice {
+    std::optional<std::string> kind = {}, user_facing = {};
+  };
+  /// Refuses a change kind that the hub does not have, and a flag that is neither yes nor no.
+  void decide(std::string_view key, std::string_view actor, const Choice& choice, const Config& cfg);
+
+ private:
+  std::set<std::string> unsaved_decisions_;  // by key
+};
+
+/// Which cards a new release takes: those that are in no release yet and were finished in the period.
+struct Scope {
+  std::optional<Date> since = {}, until = {};  // neither: `default_period`
+  std::vector<std::string> lanes = {};         // as `shipped::Query`
+  std::vector<std::string> keys = {};          // when not empty, these cards, whenever they were finished
+  std::string title = {};                      // "": the tag
+  std::optional<Date> deploy_date = {};
+  std::string actor = {};
+};
+/// Not saved yet. Refuses a tag that differs from another one only in letter case.
+Release new_release(const Config& cfg, std::string_view tag, const Scope& scope);
+/// The same without a tag. `exclude` may come from anyone, as for `exclude_entries`.
+Release preview_release(const Config& cfg, const Scope& scope, const Value& exclude = {});
+/// Excludes the cards of a list of mappings {`key`, `reason`}; other entries are skipped. True when that
+/// changed something.
+bool exclude_entries(Release& release, const Value& entries, std::string_view actor);
+
+struct Period {
+  std::optional<Date> since, until;
+
+  Value to_json() const;
+};
+/// From the last day of the latest published release, else from the beginning, until today.
+Period default_period(const Config& cfg);
+
+/// What the release page shows: {`tag`, `title`, `status`, `deploy_date`, `period`, `rows`, `undated`,
+/// `count`, `note`, `guide`}.
+Map scope_json(const Config& cfg, const Release& release);
+/// Newest first; one that cannot be read is a line on standard error.
+std::vector<Release> list_releases(const Config& cfg);
+/// A row per release and one per guide draft: {`kind`, `tag`, `title`, `status`, `deploy_date`, `count`,
+/// `card`, `path`}.
+List list_with_state(const Config& cfg);
+/// The first 100 lines of published notes and of the guide that hold every word of `q`: {`tag`, `title`,
+/// `heading`, `line`, `text`, `path`}. A chapter of the guide has no tag.
+List search_releases(const Config& cfg, std::string_view q);
+
+// ---- The release note
+
+std::string note_key(std::string_view tag);
+std::optional<cards::CardRecord> note_card(const Config& cfg, std::string_view tag);
+/// What the reviewer wants changed, {`on`, `text`}, while the note is in rework; else null.
+Value revise_note(const Config& cfg, std::string_view tag);
+/// Writes the note's card with the material for its writer and returns its file. Refuses a published release
+/// and, without `reset`, a card that is there.
+fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset = false);
+
+struct PublishOptions {
+  std::string actor;
+  bool push = true;  // commit the changed files and push them; trouble is told in the result's `push`
+  /// Of a note; nothing: the release's own, else today.
+  std::optional<Date> deploy_date = {};
+};
+/// Publishes a note that a person has accepted, marks its cards as released and freezes the release: {`ok`,
+/// `published`, `tag`, `path`, `stamped`, `deploy_date`, `push`}. A refusal writes nothing. The caller must
+/// not hold the hub's lock, for git may take long.
+Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& options);
+
+}  // namespace tarnvel::release

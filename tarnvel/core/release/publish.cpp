@@ -1,0 +1,82 @@
+#include <mutex>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/core/guide.h"
+#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/release/shared.h"
+#include "tarnvel/core/sections.h"
+
+namespace tarnvel::release {
+namespace {
+
+/// Sections of the draft that are for the team alone.
+constexpr std::array<std::string_view, 2> PRIVATE_SECTIONS = {"📋 Traceability", "Progress log"};
+
+/// What readers get of a note's body.
+std::string public_text(const std::string& body, const Release& release) {
+  static const Pattern DATE_LINE(R"(^_\KRelease [^ ]+ · (?:not scheduled|\d{4}-\d\d-\d\d)(?=_[ \t]*$))",
+                                 Pattern::MULTILINE);
+  std::string text = _without_comments(body);
+  const std::vector<sections::CardSection> parts = sections::split_sections(text);
+  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
+    const std::string heading = sections::normalize_heading(part->heading);
+    const auto begins = [&](std::string_view name) { return heading.starts_with(name); };
+    if (std::ranges::any_of(PRIVATE_SECTIONS, begins)) text.erase(part->start, part->end - part->start);
+  }
+  text = DATE_LINE.replace(text, [&](const auto&) { return _date_line(release.tag, release.deploy_date); });
+  return std::string(trim_blank_lines(text)) + "\n";
+}
+
+/// Writes the note's page with its images beside it; the files.
+std::vector<fs::path> write_page(const Config& cfg, const Release& release, const CardRecord& note) {
+  const fs::path from = note.path.parent_path(), to = _release_folder(cfg, release.tag);
+  const std::string text = public_text(_body_of(note.path), release);
+  guide::publishable(cfg, note.key, text, from);
+
+  std::vector<fs::path> files = {to / INDEX_PAGE};
+  const std::string page = _relink_images(text, [&](const std::string& path) {
+    files.push_back(_copy_into(to, normalized(from / path)));
+    return files.back().filename().string();
+  });
+  write_own(to / INDEX_PAGE, page);
+  return files;
+}
+
+}  // namespace
+
+Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& options) {
+  std::unique_lock lock(config::config_lock(cfg.root));
+  Release release = Release::load(cfg, tag);
+  if (release.status == PUBLISHED) throw ReleaseError("release " + release.tag + " is published already");
+  const HubCards cards(cfg);
+  const CardRecord* note = cards.draft(note_key(release.tag));
+  if (!note) throw ReleaseError("release " + release.tag + " has no note — write it first");
+  _require_accepted(*note, "note");
+
+  release.deploy_date = options.deploy_date.value_or(release.deploy_date.value_or(cfg.today()));
+  std::vector<fs::path> files = write_page(cfg, release, *note);
+  std::vector<std::string> stamped;
+  const std::string log = "released in " + release.tag + " by " + options.actor;
+  for (const std::string& key : release.included_keys()) {
+    const Member* member = cards.member(key);
+    if (!member) continue;
+    if (mutate::stamp_released(member->card.path, release.tag, log, cfg.today())) stamped.push_back(key);
+    files.push_back(member->card.path);
+  }
+  // Last, so that a publication which failed on the way can be repeated.
+  release.status = PUBLISHED;
+  release.published = Stamp{options.actor, date_text(cfg.today())};
+  release.save(cfg);
+  files.push_back(release_path(cfg, release.tag));
+  lock.unlock();
+
+  return {{"ok", true},
+          {"published", true},
+          {"tag", release.tag},
+          {"path", std::string(RELEASES_DIR) + "/" + release.tag},
+          {"stamped", stamped},
+          {"deploy_date", date_or_null(release.deploy_date)},
+          {"push", _share(cfg, files, "release " + release.tag, options)}};
+}
+
+}  // namespace tarnvel::release

@@ -1,0 +1,76 @@
+#include "tarnvel/core/release/shared.h"
+
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/core/hub_commit.h"
+#include "tarnvel/core/identity.h"
+
+namespace tarnvel::release {
+
+fs::path _own_folder(const Config& cfg, const fs::path& folder) {
+  if (!is_inside(folder, cfg.root))
+    throw ReleaseError(shown_path(folder, cfg.root) + " leads out of the hub");
+  return folder;
+}
+
+fs::path _release_folder(const Config& cfg, std::string_view tag) {
+  return _own_folder(cfg, cfg.root / RELEASES_DIR / valid_tag(tag));
+}
+
+fs::path _files_folder(const Config& cfg, std::string_view key) {
+  return cfg.cards / "_files" / lower(trim(key));
+}
+
+bool _is_own_file(const fs::path& path) { return is_file(path) && !is_link(path); }
+
+std::vector<std::string> _chapters_in(const fs::path& folder) {
+  std::vector<std::string> slugs;
+  for (const std::string& name : list_names(folder)) {
+    if (name.ends_with(".md") && name != INDEX_PAGE && is_plain_name(name) && _is_own_file(folder / name)) {
+      slugs.push_back(fs::path(name).stem().string());
+    }
+  }
+  return slugs;
+}
+
+HubCards::HubCards(const Config& cfg) {
+  if (!is_dir(cfg.cards)) return;
+  for (cards::SectionCards& section : cards::collect(cfg)) {
+    for (CardRecord& card : section.cards) {
+      std::string key = upper(card.key);
+      if (contains(OUTPUTS, card.type)) {
+        drafts_.try_emplace(std::move(key), std::move(card));
+      } else if (places_.try_emplace(std::move(key), members_.size()).second) {
+        members_.push_back({std::move(card), section.section});
+      }
+    }
+  }
+}
+
+const Member* HubCards::member(const std::string& key) const {
+  const auto place = places_.find(key);
+  return place != places_.end() ? &members_[place->second] : nullptr;
+}
+
+const CardRecord* HubCards::draft(const std::string& key) const {
+  const auto found = drafts_.find(key);
+  return found != drafts_.end() ? &found->second : nullptr;
+}
+
+change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card) {
+  const auto decision = std::ranges::find(release.decisions, upper(card.key), &Decision::key);
+  if (decision != release.decisions.end()) {
+    if (!decision->kind.empty()) card.changeClass = decision->kind;
+    if (!decision->user_facing.empty()) card.userFacing = decision->user_facing;
+  }
+  return change_class::classify(card, &cfg);
+}
+
+Value _share(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
+             const PublishOptions& options) {
+  if (!options.push) return {};
+  return hub_commit::commit_and_push(cfg.root, files, message, {.author = identity::author(cfg.root)}).note;
+}
+
+}  // namespace tarnvel::release

@@ -1,0 +1,230 @@
+#include "tarnvel/core/workflow.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+#include "tarnvel/base/yaml.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/packs.h"
+
+namespace tarnvel::workflow {
+namespace {
+
+using cards::CardRecord;
+using config::Config;
+using config::find_status;
+using config::StatusEntry;
+using config::yaml_item;
+using Table = std::vector<StatusEntry>;
+
+constexpr std::string_view BLOCK = "lifecycle";
+/// What the file calls each of `config::BUCKETS`.
+constexpr std::array<std::string_view, 5> STAGE_WORDS = {"backlog", "active", "review", "rework", "closed"};
+/// The status of new functional cards, which no table lists.
+constexpr std::string_view DRAFT = "draft";
+constexpr std::size_t LONGEST_NAME = 60;
+
+struct Workflow {
+  Table statuses;
+  config::Transitions transitions;
+};
+
+WorkflowError bad_field(int status, std::string_view text, std::string_view field) {
+  return {status, text, {{"field", field}}};
+}
+
+/// The cards that have a status of the default table, or should.
+std::vector<CardRecord> counted_cards(const Config& cfg) {
+  std::vector<CardRecord> counted;
+  for (cards::SectionCards& section : cards::collect(cfg)) {
+    for (CardRecord& card : section.cards) {
+      if (!card.node && !cfg.type_tables.contains(card.type) && !trim(card.status).empty()) {
+        counted.push_back(std::move(card));
+      }
+    }
+  }
+  return counted;
+}
+
+void count(Map& counts, std::string_view name) {
+  Value& number = counts[name];
+  number = number.integer() + 1;
+}
+
+std::string_view source_of(const Config& cfg, const fs::path& hub) {
+  if (truthy(yaml_load(read_text(hub / config::CONFIG_FILENAME)).get(BLOCK).get("statuses"))) return "hub";
+  return cfg.statuses.empty() ? "default" : "pack";
+}
+
+void check_name(const std::string& name) {
+  bool plain = !trim(name).empty() && length(name) <= LONGEST_NAME && lines_unicode(name + ".").size() == 1;
+  for (std::size_t pos = 0; plain && pos < name.size();) plain = !is_control(next_char(name, pos));
+  if (!plain) {
+    throw bad_field(400, "status " + literal(name) + " is not a valid name (1-60 characters on one line)",
+                    "statuses");
+  }
+}
+
+Workflow read_workflow(const Value& model) {
+  if (model.get("statuses").list().empty())
+    throw bad_field(400, "a workflow needs a list of statuses", "statuses");
+  Workflow workflow;
+  try {
+    workflow.statuses = packs::_statuses_of(model.get("statuses"), "statuses", {}, true);
+    packs::_require_anchor_stages(workflow.statuses, "statuses", {});
+  } catch (const packs::PackError& error) {
+    throw bad_field(400, error.message(), "statuses");
+  }
+  for (const StatusEntry& status : workflow.statuses) {
+    check_name(status.name);
+    std::ranges::for_each(status.aliases, check_name);
+  }
+  workflow.transitions =
+      config::parse_transitions(model.get("transitions"), workflow.statuses, "transitions",
+                                [](const std::string& text) { throw bad_field(400, text, "transitions"); });
+  return workflow;
+}
+
+void check_no_card_stranded(const Table& statuses, const Config& cfg) {
+  Map in_use;
+  for (const CardRecord& card : counted_cards(cfg)) {
+    if (find_status(cfg.status_table, card.status) && !find_status(statuses, card.status))
+      count(in_use, card.status);
+  }
+  if (in_use.empty()) return;
+  const auto& [name, cards] = *in_use.begin();
+  throw WorkflowError(409,
+                      "status '" + name + "' is on " + text_form(cards) +
+                          " card(s) — keep it as an alias or move its cards first",
+                      {{"inUse", in_use}});
+}
+
+std::string flow_list(const std::vector<std::string>& texts) {
+  std::vector<std::string> items;
+  for (const std::string& text : texts) items.push_back(yaml_item(text));
+  return "[" + join(items, ", ") + "]";
+}
+
+std::string statuses_yaml(const Table& statuses) {
+  std::string yaml;
+  for (const StatusEntry& status : statuses) {
+    const auto stage = std::ranges::find(config::BUCKETS, status.stage) - config::BUCKETS.begin();
+    yaml += "\n- { name: " + yaml_item(status.name) + ", stage: " + std::string(STAGE_WORDS[stage]) +
+            ", progress: " + std::to_string(status.progress);
+    if (!status.aliases.empty()) yaml += ", aliases: " + flow_list(status.aliases);
+    if (status.wip) yaml += ", wip: " + std::to_string(*status.wip);
+    yaml += " }";
+  }
+  return yaml;
+}
+
+/// Nothing without rules.
+std::optional<std::string> transitions_yaml(const config::Transitions& transitions) {
+  if (transitions.empty()) return std::nullopt;
+  std::string yaml;
+  for (const auto& [status, followers] : transitions)
+    yaml += "\n" + yaml_item(status) + ": " + flow_list(followers);
+  return yaml;
+}
+
+std::string with_workflow(std::string text, const Workflow& workflow) {
+  text = config::set_entry(text, BLOCK, "statuses", statuses_yaml(workflow.statuses));
+  text = config::set_entry(text, BLOCK, "transitions", transitions_yaml(workflow.transitions));
+  // What these said stands in the statuses now.
+  text = config::set_entry(text, BLOCK, "synonyms", std::nullopt);
+  return config::set_entry(text, BLOCK, "default_progress", std::nullopt);
+}
+
+void migrate_card(const Config& cfg, const CardRecord& card, const StatusEntry& target,
+                  const std::string& by) {
+  Map changes{{"status", target.name}};
+  // An arrow is read as a move between stages, and would give finished cards a new finish date.
+  std::string move = " to " + target.name;
+  if (cfg.status_entry(card.status).stage != target.stage) {
+    changes.set("progress", target.progress);
+    move = " → **" + target.name + "**";
+  }
+  mutate::edit_card(card.path, changes, {.log = "status migrated from " + card.status + move + by});
+}
+
+}  // namespace
+
+Value workflow_model(const Config& cfg, const fs::path& hub) {
+  List statuses, stages, presets;
+  Map transitions, usage, unlisted;
+  for (const StatusEntry& status : cfg.status_table) {
+    statuses.push_back(to_json(status));
+    usage.set(status.name, 0);
+  }
+  for (const auto& [status, followers] : cfg.transitions) transitions.set(status, followers);
+  for (std::size_t i = 0; i < STAGE_WORDS.size(); ++i) {
+    stages.push_back(Map{{"id", config::BUCKETS[i]}, {"word", STAGE_WORDS[i]}});
+  }
+  for (const CardRecord& card : counted_cards(cfg)) {
+    if (const StatusEntry* status = find_status(cfg.status_table, card.status)) {
+      count(usage, status->name);
+    } else if (folded(card.status) != DRAFT) {
+      count(unlisted, card.status);
+    }
+  }
+  if (cfg.pack) {
+    for (const packs::WorkflowPreset& preset : cfg.pack->workflow_presets) presets.push_back(to_json(preset));
+  }
+  return Map{{"ok", true},           {"source", source_of(cfg, hub)},
+             {"statuses", statuses}, {"transitions", transitions},
+             {"stages", stages},     {"usage", usage},
+             {"unlisted", unlisted}, {"presets", presets}};
+}
+
+void validate_workflow(const Value& model, const Config& cfg) {
+  check_no_card_stranded(read_workflow(model).statuses, cfg);
+}
+
+Value write_lifecycle(const fs::path& hub, const Value& model, std::string_view, std::string_view) {
+  const std::lock_guard lock(config::config_lock(hub));
+  validate_workflow(model, config::load_config(hub));
+  try {
+    const bool changed = config::edit_config(
+        hub, [&](const std::string& text) { return with_workflow(text, read_workflow(model)); });
+    return Map{{"ok", true}, {"changed", changed}};
+  } catch (const config::ConfigError& error) {
+    throw WorkflowError(400, error.message());
+  }
+}
+
+Value migrate_status(const fs::path& hub, const Config& cfg, std::string_view from, std::string_view to,
+                     std::string_view actor, std::string_view surface) {
+  const std::string old_word = folded(from);
+  if (old_word.empty()) throw bad_field(400, "name the status to move cards from", "from");
+  const StatusEntry* source = find_status(cfg.status_table, from);
+  const StatusEntry* target = trim(to).empty() ? nullptr : find_status(cfg.status_table, to);
+  if (!target) throw bad_field(400, "unknown status " + literal(to), "to");
+  if ((target->stage == "totest" || target->stage == "done") && source && source->stage != target->stage) {
+    throw bad_field(
+        409,
+        "cards enter review and close one by one, with their evidence — choose a status of another stage",
+        "to");
+  }
+
+  const std::lock_guard lock(config::config_lock(hub));
+  const bool with_aliases = source && folded(source->name) == old_word;
+  std::vector<CardRecord> moved = counted_cards(cfg);
+  std::erase_if(moved, [&](const CardRecord& card) {
+    const bool meant =
+        with_aliases ? find_status(cfg.status_table, card.status) == source : folded(card.status) == old_word;
+    return !meant || card.status == target->name;
+  });
+  const std::string by = " by " + std::string(actor) + " (" + std::string(surface) + ")";
+  parallel_for(moved.size(), [&](std::size_t i) { migrate_card(cfg, moved[i], *target, by); });
+
+  List keys;
+  for (const CardRecord& card : moved) keys.push_back(card.key);
+  return Map{{"ok", true}, {"migrated", keys.size()}, {"cards", keys}};
+}
+
+}  // namespace tarnvel::workflow
