@@ -1,0 +1,74 @@
+#include <mutex>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/doctor.h"
+#include "tarnvel/web/api/web_cards.h"
+#include "tarnvel/web/api/web_jobs.h"
+#include "tarnvel/web/jobs.h"
+
+namespace tarnvel::web_cards {
+namespace {
+
+using Writer = Map (*)(const Config&, const CardRecord&, const Map&, const std::string&, std::string_view);
+
+/// The writer's reply or its refusal.
+server::Reply write_card(Writer writer, const fs::path& hub, const std::string& key, const Map& req) {
+  Map out;
+  try {
+    const std::lock_guard lock(config::config_lock(hub));
+    const Config cfg = config::load_config(hub);
+    const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
+    if (!card) return {404, refusal_payload("unknown card " + key)};
+    out = writer(cfg, *card, req, server::actor_of(req), server::SURFACE);
+  } catch (const CardMutationError& error) {
+    return {error.status(), error.payload()};
+  }
+  _scope_trigger(hub, key, out);
+  return {200, std::move(out)};
+}
+
+}  // namespace
+
+void CardsAPI::_integration(const fs::path& hub) {
+  const Config cfg = config::load_config(hub);
+  std::string prompt = doctor::diagnose(cfg).next_prompt;
+  if (prompt.empty()) prompt = "Run /progress-" + cfg.project_id + " and continue from the briefing.";
+  _json(Map{{"workdir", jobs::workdir(hub).string()},
+            {"prompt", prompt},
+            {"claudeFound", !server::_find_claude().empty()},
+            {"installHint", server::CLAUDE_INSTALL_HINT}});
+}
+
+void CardsAPI::_card_detail(const fs::path& hub, const std::string& key) {
+  const Config cfg = config::load_config(hub);
+  const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
+  if (!card) return _json(Map{{"error", "unknown card " + key}}, 404);
+  _json(card_detail_payload(cfg, *card));
+}
+
+void CardsAPI::_mutate_card(const fs::path& hub, const std::string& key, const Map& req) {
+  server::Reply reply = write_card(mutate_card, hub, key, req);
+  if (reply.status == 200) jobs::_rebuild_async(hub);
+  _json(std::move(reply.payload), reply.status);
+}
+
+void CardsAPI::_edit_sections(const fs::path& hub, const std::string& key, const Map& req) {
+  server::Reply reply = write_card(edit_card_sections, hub, key, req);
+  if (truthy(reply.payload.get("applied"))) jobs::_rebuild_async(hub);
+  _json(std::move(reply.payload), reply.status);
+}
+
+void _scope_trigger(const fs::path& hub, const std::string& key, Map& out) {
+  const Value& scope = out.get("scope");
+  if (scope.get("tier") != "material" || !truthy(scope.get("flagged"))) return;
+  try {
+    const Map started = web_jobs::start_scope_check(hub, key, field_text(scope.get("record")), "agent");
+    out.set("verdict_job", started.get("job"));
+    out.set("verdict_mode", started.get("mode"));
+  } catch (const std::exception& error) {
+    swallowed("scope verdict could not start on " + key, error);
+  }
+}
+
+}  // namespace tarnvel::web_cards

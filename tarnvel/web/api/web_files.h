@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
+#include "tarnvel/web/handler_host.h"
+
+/// Uploads, files on cards, and the browser of a project's material.
+namespace tarnvel::web_files {
+
+class FilesAPI : public virtual server::HandlerHost {
+ public:
+  /// Stores one file, as knowledge or, with `lane` "request", as a message to the agents.
+  void _upload_file(const fs::path& hub, const Map& req);
+  void _card_files(const fs::path& hub, const std::string& key, const Map& req);
+  /// Says of an image on a card that it shows nothing private, or takes that back.
+  void _files_clean(const fs::path& hub, const Map& req);
+  /// Lists the folder `path` of the `root` "sources", "repo:<id>" or "dir:<id>", and never leaves that root.
+  void _browse(const fs::path& hub, const server::Query& q);
+};
+
+/// Attaches the `files` of the request to the card, all or none, with one log entry: {`ok`, `key`, `files`:
+/// [{`name`, `rel`, `href`}], `count`}. With `images_only` they must be images that a card can show.
+/// `nodes::NodeError` for what is refused.
+Map store_card_files(const config::Config& cfg, const cards::CardRecord& card, const Map& req,
+                     const std::string& actor, std::optional<Date> today = {});
+
+}  // namespace tarnvel::web_files

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <array>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/core/sources.h"
+#include "tarnvel/web/api/web_files.h"
+
+namespace tarnvel::web_files {
+namespace {
+
+using config::Config;
+
+constexpr std::string_view SOURCES = "sources", REPO = "repo:", DIR = "dir:";
+constexpr std::string_view KEPT_FILES = "cards/_files/";
+/// Beside all names that begin with ".".
+constexpr std::array<std::string_view, 5> NEVER_LISTED = {"_extracted", "__pycache__", "obj", "bin",
+                                                          "node_modules"};
+
+struct Root {
+  fs::path base;    // empty for a repository that is not on this machine
+  std::string rel;  // what the `rel` of its files begins with
+};
+
+StatusError refused(int status, const std::string& text) { return {status, {{"error", text}}}; }
+
+Root root_named(const Config& cfg, const std::string& name) {
+  if (name == SOURCES)
+    return {cfg.cards / sources::SOURCES_REL, "cards/" + std::string(sources::SOURCES_REL)};
+  if (name.starts_with(REPO)) {
+    const std::string id = name.substr(REPO.size());
+    const auto repo = std::ranges::find(cfg.code_repos, id, &config::CodeRepo::id);
+    if (repo == cfg.code_repos.end()) throw refused(404, "unknown repo: " + id);
+    return {repo->path, name};
+  }
+  if (name.starts_with(DIR)) {
+    const std::string id = name.substr(DIR.size());
+    for (const sources::DirRoot& material : sources::list_dir_roots(cfg)) {
+      if (material.id == id) return {material.root, name};
+    }
+    throw refused(404, "unknown material root: " + id);
+  }
+  throw refused(404, "unknown root: " + name);
+}
+
+Value file_json(const fs::path& file, const std::string& path, const std::string& rel) {
+  const std::string name = file.filename().string();
+  std::error_code error;
+  const std::uintmax_t size = fs::file_size(file, error);
+  return Map{{"name", name},
+             {"path", path},
+             {"rel", rel},
+             {"kind", sources::_kind_of(name)},
+             {"bytes", error ? 0 : size}};
+}
+
+void add_entries(const Root& root, const std::string& path, List& dirs, List& files) {
+  if (contains(path, '\0')) throw refused(400, "unreadable path");
+  const fs::path folder = root.base / path;
+  if (path.starts_with('/') || (!root.base.empty() && !is_inside(folder, root.base))) {
+    throw refused(400, "path escapes the root");
+  }
+  if (root.base.empty()) return;
+
+  std::vector<std::string> names = list_names(folder);
+  std::ranges::stable_sort(names, {}, lower);
+  for (const std::string& name : names) {
+    if (name.starts_with('.') || contains(NEVER_LISTED, name)) continue;
+    const std::string entry = path.empty() ? name : path + "/" + name;
+    if (is_dir(folder / name)) {
+      dirs.push_back(Map{{"name", name}, {"path", entry}});
+    } else if (is_file(folder / name)) {
+      files.push_back(
+          file_json(folder / name, entry, root.rel + "/" + fs::path(path_text(entry)).generic_string()));
+    }
+  }
+}
+
+/// Sources that were uploaded without a folder lie beside the sources folder, not in it.
+void add_loose_sources(const Config& cfg, const Root& root, List& files) {
+  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
+    const bool loose = source.rel.starts_with(KEPT_FILES) && !source.rel.starts_with(root.rel + "/");
+    const fs::path file = cfg.root / source.rel;
+    if (loose && source.in_repo.empty() && source.dir_root.empty() && is_file(file)) {
+      files.push_back(file_json(file, file.filename().string(), source.rel));
+    }
+  }
+}
+
+}  // namespace
+
+void FilesAPI::_browse(const fs::path& hub, const server::Query& q) {
+  const Config cfg = config::load_config(hub);
+  const std::string name = field_text(server::query_value(q, "root"), SOURCES);
+  const std::string path = replace_all(trim(server::query_value(q, "path")), "\\", "/");
+  List dirs, files;
+  try {
+    const Root root = root_named(cfg, name);
+    add_entries(root, path, dirs, files);
+    if (name == SOURCES && path.empty()) add_loose_sources(cfg, root, files);
+  } catch (const StatusError& error) {
+    return _json(error.payload(), error.status());
+  }
+  _json(Map{{"dirs", std::move(dirs)}, {"files", std::move(files)}});
+}
+
+}  // namespace tarnvel::web_files

@@ -1,0 +1,97 @@
+#include <mutex>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/number.h"
+#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/sources.h"
+#include "tarnvel/core/upload_name.h"
+#include "tarnvel/web/api/web_files.h"
+#include "tarnvel/web/jobs.h"
+
+namespace tarnvel::web_files {
+namespace {
+
+using config::Config;
+
+constexpr std::string_view INVALID_DIR =
+    "invalid dir — relative folder segments only; traversal, drive letters and reserved names are forbidden";
+
+bool exceeds(const std::string& bytes, double megabytes) {
+  return static_cast<double>(bytes.size()) > megabytes * 1024 * 1024;
+}
+
+/// Where the file is to lie; nothing for a `dir` that is refused.
+std::optional<fs::path> folder_of(const Config& cfg, const Value& dir) {
+  const std::string text = replace_all(trimmed_text(dir), "\\", "/");
+  fs::path segments;
+  for (const std::string_view segment : split(text, "/")) {
+    if (segment.empty()) continue;
+    if (!files::_safe_upload_name(segment)) return std::nullopt;
+    segments /= segment;
+  }
+  const fs::path folder = segments.empty() ? fs::path("_files") : sources::SOURCES_REL / segments;
+  // Links come into a hub with any commit.
+  const fs::path limit = resolve(cfg.cards) / (segments.empty() ? "_files" : sources::SOURCES_REL);
+  if (!below(resolve(cfg.cards / folder), limit)) return std::nullopt;
+  return cfg.cards / folder;
+}
+
+/// False when something has that name already and is to stay.
+bool store(const Config& cfg, const fs::path& file, const std::string& bytes, bool overwrite) {
+  const std::lock_guard lock(config::config_lock(cfg.root));
+  make_folders(file.parent_path());
+  try {
+    overwrite ? write_own(file, bytes) : create_new(file, bytes);
+    return true;
+  } catch (const FileExists&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+void FilesAPI::_upload_file(const fs::path& hub, const Map& req) {
+  const Config cfg = config::load_config(hub);
+  const std::optional<std::string> name = files::_safe_upload_name(req.get("name"));
+  if (!name)
+    return _refuse(400,
+                   "invalid file name — use one basename; paths, absolute names and traversal are forbidden");
+  const std::optional<fs::path> folder = folder_of(cfg, req.get("dir"));
+  if (!folder) return _refuse(400, INVALID_DIR);
+  if (!req.get("content_b64").is_text()) return _refuse(400, "content_b64 must be a base64 string");
+  const std::optional<std::string> bytes = base64_strict(req.get("content_b64").text());
+  if (!bytes) return _refuse(400, "invalid base64 content");
+  if (exceeds(*bytes, cfg.files_max_mb)) {
+    return _refuse(413, "file exceeds files.max_mb cap (" + general(cfg.files_max_mb) + " MB)");
+  }
+  const fs::path file = *folder / *name;
+  if (!store(cfg, file, *bytes, req.get("overwrite").boolean())) {
+    return _refuse(409, "file already exists — pass overwrite: true to replace it");
+  }
+
+  const std::string rel = shown_path(file, cfg.root), actor = server::actor_of(req);
+  Map reply{{"ok", true}, {"name", *name}, {"rel", rel}, {"size", bytes->size()}};
+  if (trimmed_text(req.get("lane")) == "request") {
+    const std::string note = trimmed_text(req.get("note"));
+    const std::string link = "[" + *name + "](" + rel + ")";
+    mutate::append_inbox(hub, "📝 request via the ingest door: " + link + (note.empty() ? "" : " — " + note),
+                         actor);
+    reply.merge({{"intake", true}, {"actor", actor}});
+  } else {
+    try {
+      sources::register_source(hub, file, field_text(req.get("note")), field_text(req.get("kind")));
+    } catch (const std::exception& error) {
+      swallowed(rel + " is stored, but not listed as a source", error);
+    }
+    reply.set("actor", actor);
+    if (exceeds(*bytes, cfg.files_warn_mb)) {
+      reply.set("warning", "file exceeds files.warn_mb (" + general(cfg.files_warn_mb) + " MB)");
+    }
+  }
+  jobs::_rebuild_async(hub);
+  _json(std::move(reply));
+}
+
+}  // namespace tarnvel::web_files

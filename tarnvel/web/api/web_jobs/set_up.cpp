@@ -1,0 +1,48 @@
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/nodes.h"
+#include "tarnvel/core/section_list.h"
+#include "tarnvel/web/api/web_jobs.h"
+
+namespace tarnvel::web_jobs {
+namespace {
+
+/// Stores the request's `field` with `set`, and answers with what the hub holds now under the same name.
+void set_field(server::HandlerHost& host, const fs::path& hub, const Map& req, const std::string& field,
+               std::string (*set)(const fs::path&, std::string_view)) {
+  try {
+    const std::string stored = set(hub, field_text(req.get(field)));
+    jobs::_rebuild_async(hub);
+    host._json(Map{{"ok", true}, {field, stored}});
+  } catch (const nodes::NodeError& error) {
+    host._json(error.payload(), error.status());
+  }
+}
+
+}  // namespace
+
+void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
+  if (const std::string section = trimmed_text(req.get("rename")); !section.empty()) {
+    const std::string title = trimmed_text(req.get("title"));
+    if (title.empty()) return _refuse(400, "new label required");
+    if (!scaffold::rename_section(hub, section, title))
+      return _refuse(404, "unknown workstream " + literal(section));
+    jobs::_rebuild_async(hub);
+    return _json(Map{{"ok", true}, {"section", section}, {"title", title}});
+  }
+  const std::string name = trimmed_text(req.get("name"));
+  if (name.empty()) return _refuse(400, "section name required");
+  const std::string section = slug(name, "section"), title(trim(field_text(req.get("title"), name)));
+  const std::vector<std::string> added = scaffold::ensure_sections(hub, {{section, title, {}}});
+  jobs::_rebuild_async(hub);
+  _json(Map{{"ok", true}, {"section", section}, {"added", added}});
+}
+
+void JobsAPI::_set_projectcode(const fs::path& hub, const Map& req) {
+  set_field(*this, hub, req, "code", nodes::set_code);
+}
+
+void JobsAPI::_set_deadline(const fs::path& hub, const Map& req) {
+  set_field(*this, hub, req, "deadline", nodes::set_deadline);
+}
+
+}  // namespace tarnvel::web_jobs

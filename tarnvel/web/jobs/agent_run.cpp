@@ -1,0 +1,212 @@
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/config.h"
+#include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/live_status.h"
+#include "tarnvel/playbooks.h"
+#include "tarnvel/redact.h"
+#include "tarnvel/web/api/questions.h"
+#include "tarnvel/web/jobs.h"
+#include "tarnvel/web/jobs/oversight.h"
+
+namespace tarnvel::jobs {
+namespace {
+
+using harness::AgentAsk;
+using harness::AgentEvent;
+using harness::AgentReply;
+using Kind = AgentEvent::Kind;
+
+constexpr const char* INTRODUCTION =
+    "You work on the Dovrask hub {hub}. Address it as `dovrask --project {pid} …` and hold the invariants of "
+    "its AGENTS.md.";
+constexpr const char* TOO_LONG = "stopped after 4 hours";
+constexpr const char* SILENT = "stopped — 30 minutes without a sign of life";
+constexpr const char* DEAF = "stopped — the agent does not read what it is told";
+constexpr const char* FLOODED = "stopped — the agent flooded its output";
+
+constexpr double BEAT_S = 1;
+/// An agent that did not take its prompt has so long to end, and to say why.
+constexpr double LAST_WORDS_S = 2;
+constexpr std::size_t TOOL_LINE_CHARS = 120;
+/// Far beyond any honest run; a chat keeps all that it is shown.
+constexpr std::size_t SHOWN_MAX_BYTES = 32 << 20, SHOWN_MAX_EVENTS = 50'000;
+
+/// The seconds that a run has worked: it stands still while a question is open.
+class WorkClock : public questions::Clock {
+ public:
+  double now() {
+    const std::lock_guard lock(mutex_);
+    return (holds_ > 0 ? held_at_ : mono_now()) - zero_;
+  }
+  void hold() override {
+    const std::lock_guard lock(mutex_);
+    if (holds_++ == 0) held_at_ = mono_now();
+  }
+  void release() override {
+    const std::lock_guard lock(mutex_);
+    if (--holds_ == 0) zero_ += mono_now() - held_at_;
+  }
+
+ private:
+  std::mutex mutex_;
+  double zero_ = mono_now(), held_at_ = 0;
+  int holds_ = 0;
+};
+
+std::string tool_line(const AgentEvent& event, const fs::path& hub) {
+  std::string subject;
+  for (const char* key : {"file_path", "notebook_path", "command", "pattern", "url", "description"}) {
+    if (subject.empty()) subject = field_text(event.input.get(key));
+  }
+  subject = below(subject, hub).value_or(subject);
+  return std::string(trim("▸ " + event.tool + " " + std::string(first(collapse(subject), TOOL_LINE_CHARS))));
+}
+
+/// Follows one agent from its prompt to its end.
+class Supervisor {
+ public:
+  Supervisor(const RunContext& context, const AgentAsk& ask, const OverseenAgent& agent)
+      : context_(context), ask_(ask), agent_(agent), proc_(*agent.proc()) {}
+  ~Supervisor() { questions::forget(context_.lane, context_.owner, &proc_); }
+
+  AgentReply run(const std::string& prompt) {
+    if (!harness::send_text(proc_, prompt)) deaf_since_ = clock_->now();
+    if (context_.started) context_.started(agent_.proc());
+    while (!harness::ended(proc_)) {
+      const std::optional<AgentEvent> event = harness::next(proc_, BEAT_S);
+      const auto live = event ? status_.on_event(*event) : status_.beat();
+      if (live && context_.line) context_.line(*live, true);
+      if (event) handle(*event);
+      if (stopped_for_.empty()) check_limits();
+    }
+    const bool ok = result_ && !result_->is_error && stopped_for_.empty();
+    return {ok, result_ ? result_->text : "", session_id_, ok ? "" : failure()};
+  }
+
+ private:
+  void handle(const AgentEvent& event) {
+    last_sign_ = clock_->now();
+    if (!event.session_id.empty()) session_id_ = event.session_id;
+    if (event.kind == Kind::RESULT) {
+      result_ = event;
+      harness::close_input(proc_);
+    } else if (stopped_for_ == FLOODED) {
+      return;
+    } else if (event.kind == Kind::QUESTION && ask_.questions) {
+      questions::open(context_.lane, context_.owner, agent_.proc(), event,
+                      {.on_event = tell_, .clock = clock_, .preface = std::exchange(preface_, {})});
+    } else if (event.kind == Kind::QUESTION || event.kind == Kind::PERMISSION) {
+      ++shown_events_;
+      questions::deny_permission(proc_, event, tell_);
+    } else if (event.kind == Kind::TEXT) {
+      handle_text(event);
+    } else if (event.kind == Kind::TOOL_USE && event.parent.empty()) {
+      ++shown_events_;
+      tell_("tool", tool_line(event, context_.hub), {});
+    } else if (event.kind == Kind::FAULT && context_.line) {
+      context_.line("⚠ " + event.text, false);
+    }
+  }
+
+  void handle_text(const AgentEvent& event) {
+    if (trim(event.text).empty()) return;
+    ++shown_events_;
+    shown_bytes_ += event.text.size();
+    // On one line nobody can tell code from words any more.
+    if (context_.line) context_.line(no_code_ ? redact::strip_code(event.text).text : event.text, false);
+    if (!event.parent.empty()) return;
+    if (context_.event) context_.event("text", event.text, {});
+    preface_ += event.text + "\n\n";
+  }
+
+  void check_limits() {
+    const double now = clock_->now();
+    if (now - last_sign_ > context_.silence_limit) stopped_for_ = SILENT;
+    if (now > context_.time_limit) stopped_for_ = TOO_LONG;
+    if (!stopped_for_.empty()) return harness::stop(proc_);
+
+    // These would not hear that they are to stop.
+    if (deaf_since_ && now - *deaf_since_ > LAST_WORDS_S && harness::_alive(proc_)) stopped_for_ = DEAF;
+    if (shown_bytes_ > SHOWN_MAX_BYTES || shown_events_ > SHOWN_MAX_EVENTS) stopped_for_ = FLOODED;
+    if (!stopped_for_.empty()) harness::end(proc_);
+  }
+
+  std::string failure() const {
+    if (!stopped_for_.empty()) return stopped_for_;
+    if (agent_.was_stopped()) return STOPPED;
+    const harness::Outcome outcome = harness::outcome(proc_);
+    if (outcome.flooded) return FLOODED;
+    if (result_ && !trim(result_->text).empty()) return result_->text;
+    const std::vector<std::string_view> errors = lines_any(trim(outcome.errors));
+    if (!errors.empty()) return std::string(trim(errors.back()));
+    return "the agent ended without an answer (exit " + std::to_string(outcome.code) + ")";
+  }
+
+  const RunContext& context_;
+  const AgentAsk& ask_;
+  const OverseenAgent& agent_;
+  harness::Proc& proc_;
+  const bool no_code_ = env_flag("TARNVEL_NO_CODE_QUOTES");
+  const std::shared_ptr<WorkClock> clock_ = std::make_shared<WorkClock>();
+  /// Also called on the threads that answer and expire questions.
+  const questions::OnEvent tell_ = [this](const std::string& kind, const std::string& text,
+                                          const Map& fields) {
+    if (context_.line) context_.line(text, false);
+    if (context_.event) context_.event(kind, text, fields);
+  };
+
+  live_status::LiveStatus status_;
+  std::string preface_, session_id_, stopped_for_;
+  std::optional<AgentEvent> result_;
+  double last_sign_ = 0;
+  std::optional<double> deaf_since_;
+  std::size_t shown_bytes_ = 0, shown_events_ = 0;
+};
+
+harness::Launch launch_of(const RunContext& context, const AgentAsk& ask, const config::Config& cfg) {
+  harness::Launch launch = {.cwd = workdir(context.hub),
+                            .model = harness::model_of(context.runtime),
+                            .effort = context.effort,
+                            .resume = context.resume,
+                            .write = ask.write,
+                            .questions = ask.questions,
+                            .allow = playbooks::run_skill_grants(context.hub),
+                            .dirs = {context.hub}};
+  launch.allow.insert(launch.allow.end(), context.allow.begin(), context.allow.end());
+  for (const config::CodeRepo& repo : cfg.code_repos) {
+    if (is_dir(repo.path)) launch.dirs.push_back(repo.path);
+  }
+  launch.dirs.insert(launch.dirs.end(), ask.dirs.begin(), ask.dirs.end());
+  return launch;
+}
+
+std::string prompt_of(const RunContext& context, const AgentAsk& ask, const config::Config& cfg) {
+  if (!context.resume.empty()) return ask.prompt;
+  std::string prompt = fill(INTRODUCTION, {{"hub", context.hub.string()}, {"pid", cfg.project_id}}) + "\n\n";
+  if (ask.questions) prompt.append(questions::RULE).append("\n\n");
+  return prompt + ask.prompt;
+}
+
+}  // namespace
+
+AgentReply run_agent(const RunContext& context, const AgentAsk& ask) {
+  try {
+    const harness::Runtime& runtime = harness::get(field_text(context.runtime, harness::DEFAULT_ID));
+    const config::Config cfg = config::load_config(context.hub);
+    harness::Launch launch = launch_of(context, ask, cfg);
+    launch.exe = runtime.id == harness::DEFAULT_ID ? context.exe : runtime.resolve_exe();
+    if (launch.exe.empty()) return {.error = runtime.label + " was not found on this machine"};
+
+    const OverseenAgent agent(runtime.id, launch);
+    return Supervisor(context, ask, agent).run(prompt_of(context, ask, cfg));
+  } catch (const std::exception& error) {
+    return {.error = error.what()};
+  }
+}
+
+fs::path workdir(const fs::path& hub) {
+  return knowledge::_project_meta(hub).get("profile").text() == "product" ? hub : hub.parent_path();
+}
+
+}  // namespace tarnvel::jobs

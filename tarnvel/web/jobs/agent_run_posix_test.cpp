@@ -1,0 +1,168 @@
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/process.h"
+#include "tarnvel/web/api/questions.h"
+#include "tarnvel/web/jobs.h"
+#include "tests/support/agent.h"
+
+namespace tarnvel::jobs {
+namespace {
+
+using harness::AgentReply;
+using ::testing::ElementsAre;
+using testing::eventually;
+using testing::FakeAgent;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class AgentRun : public ::testing::Test {
+ protected:
+  AgentRun() {
+    folder.write("hub/tarnvel.yml",
+                 "project: {id: p, name: P}\nworkspace: {code_repos: [{id: a, path: ../app}, {id: b, path: "
+                 "../gone}]}\n");
+    folder.write("app/main.c", "");
+  }
+
+  std::future<AgentReply> begin(harness::AgentAsk ask = {.prompt = "Go"}) const {
+    return std::async(std::launch::async, [this, ask] { return run_agent(context, ask); });
+  }
+  void use_script(const std::string& script) {
+    context.exe = testing::write_program(folder / "agent", "#!/bin/sh\n" + script + "\n").string();
+  }
+
+  testing::Folder folder;
+  FakeAgent agent;
+  JobRecord record{{}};
+  RunContext context = {.hub = folder / "hub",
+                        .lane = "agent",
+                        .owner = new_job_id(),
+                        .exe = agent.exe(),
+                        .line = [this](const std::string& text, bool) { record.line(text); }};
+};
+
+TEST_F(AgentRun, shows_the_work_passes_the_question_on_and_refuses_all_else) {
+  agent.plan({{{"write", (folder / "hub/note.md").string()}, {"text", "x"}},
+              {{"run", "pwd"}},
+              {{"permit", "WebFetch"}},
+              {{"say", "Two ways."}},
+              FakeAgent::ask(),
+              {{"say", "Built it."}}});
+  context.runtime = "claude-cli:opus";
+  auto running = begin({.prompt = "Go", .write = true, .questions = true});
+  ASSERT_TRUE(eventually([&] { return questions::pending("agent", context.owner).has_value(); }));
+  const questions::QuestionView question = *questions::pending("agent", context.owner);
+  EXPECT_EQ(question.preface, "Two ways.");
+  EXPECT_TRUE(
+      questions::answer("agent", context.owner, question.id, Map{{"Which database?", "SQLite"}}, "ana")
+          .accepted());
+
+  const AgentReply reply = running.get();
+  EXPECT_TRUE(reply.ok);
+  EXPECT_EQ(reply.text + "|" + reply.session_id, "Built it.|fake-session");
+  std::vector<std::string> lines;
+  const Value kept = record.get("lines");
+  for (const Value& line : kept.list()) lines.push_back(line.text());
+  EXPECT_THAT(lines, ElementsAre("▸ Write note.md", "▸ Bash pwd", "▸ WebFetch",
+                                 "⚠ WebFetch refused — this run passes only questions to a person",
+                                 "Two ways.", "❓ question for you: Which database? (Postgres · SQLite)",
+                                 "💬 answered by ana: SQLite", "Built it."));
+  EXPECT_THAT(agent.log(), HasSubstr((folder / "app").string() + R"(", "--model=opus"])"));
+  EXPECT_THAT(agent.log(), HasSubstr(std::string(R"(AGENTS.md.\n\n)") + questions::RULE + R"(\n\nGo")"));
+  EXPECT_THAT(agent.log(), HasSubstr("ran 0 '" + folder.path().string() + "\\n'"));
+  EXPECT_THAT(agent.log(), HasSubstr(R"("answers": {"Which database?": "SQLite"})"));
+}
+
+TEST_F(AgentRun, a_question_that_nobody_could_answer_is_refused_and_code_is_kept_out_of_lines) {
+  const testing::Env no_code("TARNVEL_NO_CODE_QUOTES", "1");
+  agent.plan({FakeAgent::ask(), {{"say", "Look:\n```\nsecret();\n```\nDone."}}});
+  EXPECT_TRUE(begin().get().ok);
+  EXPECT_THAT(agent.log(), HasSubstr("AskUserQuestion is not allowed in this run"));
+  EXPECT_THAT(json_line(record.get("lines")), ::testing::AllOf(HasSubstr("Done."), Not(HasSubstr("secret"))));
+}
+
+TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) {
+  const std::string flooded = "stopped — the agent flooded its output";
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"exit 3", "the agent ended without an answer (exit 3)"},
+      {"kill -SEGV $$", "the agent ended without an answer (exit 139)"},
+      {"head -c 100000 /dev/urandom", "the agent ended without an answer (exit 0)"},
+      {"printf 'trace\\nNot signed in\\n\\n' >&2; exit 1", "Not signed in"},
+      {R"(echo '{"type":"result","is_error":true,"result":"Out of credit"}')", "Out of credit"},
+      {"cat /dev/zero", flooded},
+      {R"(yes '{"type":"assistant","message":{"content":[{"type":"text","text":"'$(printf %060000d 0)'"}]}}')",
+       flooded},
+  };
+  context.line = {};
+  for (const auto& [script, error] : cases) {
+    use_script(script);
+    const AgentReply reply = begin().get();
+    EXPECT_FALSE(reply.ok);
+    EXPECT_EQ(reply.error, error) << script;
+  }
+  context.runtime = "codex-cli";
+  EXPECT_EQ(begin().get().error, "Codex was not found on this machine");
+}
+
+TEST_F(AgentRun, an_agent_that_never_reads_is_stopped) {
+  use_script("exec sleep 600");
+  EXPECT_EQ(begin({.prompt = std::string(2 << 20, 'x')}).get().error,
+            "stopped — the agent does not read what it is told");
+}
+
+TEST_F(AgentRun, the_time_limits_stop_a_stuck_agent) {
+  agent.plan({{{"sleep", 600}}});
+  context.silence_limit = 0.01;
+  EXPECT_EQ(begin().get().error, "stopped — 30 minutes without a sign of life");
+  std::swap(context.silence_limit, context.time_limit);
+  EXPECT_EQ(begin().get().error, "stopped after 4 hours");
+}
+
+TEST_F(AgentRun, the_limits_stand_still_while_a_person_is_asked) {
+  // The question is there before the run looks at its clock for the first time.
+  use_script(
+      R"(echo '{"type":"control_request","request_id":"q","request":{"subtype":"can_use_tool",)"
+      R"("tool_name":"AskUserQuestion"}}'; touch asked; read prompt; read answer; echo '{"type":"result"}')");
+  context.started = [&](const auto&) { eventually([&] { return is_file(folder / "asked"); }); };
+  context.silence_limit = 1.5;
+  auto running = begin({.questions = true});
+  ASSERT_TRUE(eventually([&] { return questions::pending("agent", context.owner).has_value(); }));
+  EXPECT_EQ(running.wait_for(std::chrono::milliseconds(2500)), std::future_status::timeout);
+  questions::answer("agent", context.owner, "q", Map(), "ana");
+  EXPECT_EQ(running.get().error, "");
+}
+
+TEST_F(AgentRun, nothing_that_an_agent_started_works_on_after_it) {
+  use_script(R"(sleep 600 >/dev/null 2>&1 & echo $! > pid; echo '{"type":"result"}')");
+  EXPECT_TRUE(begin().get().ok);
+  EXPECT_TRUE(eventually([&] { return !pid_alive(std::stol(folder.read("pid"))); }));
+}
+
+TEST_F(AgentRun, stop_agents_ends_the_run_and_its_question_and_later_runs_start_again) {
+  agent.plan({FakeAgent::ask()});
+  auto running = begin({.questions = true});
+  ASSERT_TRUE(eventually([&] { return questions::pending("agent", context.owner).has_value(); }));
+  stop_agents();
+  EXPECT_EQ(running.get().error, "stopped before the agent had finished");
+  EXPECT_FALSE(questions::pending("agent", context.owner));
+  EXPECT_TRUE(begin().get().ok);
+}
+
+TEST_F(AgentRun, a_job_whose_agent_was_ended_starts_no_further_one) {
+  agent.plan({FakeAgent::ask()});
+  make_folders(context.hub / "cards");
+  auto job = std::async(std::launch::async, [this] {
+    const Guards guards(context.hub);
+    run_agent(context, {.questions = true});
+    return run_agent(context, {});
+  });
+  EXPECT_TRUE(eventually([&] { return questions::pending("agent", context.owner).has_value(); }));
+  stop_agents();
+  EXPECT_EQ(job.get().error, "stopped before the agent had finished");
+}
+
+}  // namespace
+}  // namespace tarnvel::jobs

@@ -1,0 +1,260 @@
+#include "tarnvel/web/state.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <utility>
+
+#include "tarnvel/base/about.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+#include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/change_class.h"
+#include "tarnvel/core/harness.h"
+#include "tarnvel/core/hierarchy.h"
+#include "tarnvel/core/identity.h"
+#include "tarnvel/core/packs.h"
+#include "tarnvel/core/schedule.h"
+#include "tarnvel/core/trackers.h"
+#include "tarnvel/machine.h"
+
+namespace tarnvel::state {
+namespace {
+
+using config::Config;
+using packs::PackCardType;
+using packs::PackField;
+
+constexpr std::array<std::string_view, 5> EFFORTS = {"low", "medium", "high", "xhigh", "max"};
+
+const PackCardType* card_type(const Config& cfg, std::string_view type) {
+  const auto found = std::ranges::find(cfg.pack->card_types, type, &PackCardType::id);
+  return found == cfg.pack->card_types.end() ? nullptr : &*found;
+}
+
+/// The fields of one card type, or without one those of all: each id once, the first counts.
+std::vector<const PackField*> fields_of(const packs::Pack& pack, const PackCardType* only,
+                                        std::vector<PackField> PackCardType::*list) {
+  std::vector<const PackField*> fields;
+  for (const PackCardType& type : pack.card_types) {
+    if (only && only != &type) continue;
+    for (const PackField& field : type.*list) {
+      if (std::ranges::find(fields, field.id, &PackField::id) == fields.end()) fields.push_back(&field);
+    }
+  }
+  return fields;
+}
+
+Map described(const PackField& field, bool required) {
+  Map entry{{"id", field.id}, {"label", field.label}, {"type", field.type}};
+  if (field.type == "select") entry.set("options", field.options);
+  entry.set("required", required);
+  return entry;
+}
+
+bool all_require(const packs::Pack& pack, const std::string& evidence_id) {
+  return std::ranges::all_of(pack.card_types, [&](const PackCardType& type) {
+    const auto field = std::ranges::find(type.evidence, evidence_id, &PackField::id);
+    return field != type.evidence.end() && truthy(field->required);
+  });
+}
+
+void probe_in_background() {
+  static std::atomic<bool> probing = false;
+  if (probing.exchange(true)) return;
+  // Also let go when the thread cannot be started.
+  const std::shared_ptr<void> turn(nullptr, [](void*) { probing = false; });
+  start_thread("agent inventory",
+               [turn, cache = runner::_inventory_cache()] { harness::probe_inventory(cache, true); });
+}
+
+Value statuses_json(const std::vector<config::StatusEntry>& table) {
+  List statuses;
+  for (const config::StatusEntry& entry : table) statuses.push_back(to_json(entry));
+  return statuses;
+}
+
+/// Null without rules.
+Value next_json(const config::Transitions& transitions) {
+  Value next;
+  for (const auto& [status, followers] : transitions) next[status] = followers;
+  return next;
+}
+
+Value types_json(const Config& cfg) {
+  Map types;
+  for (const auto& [type, table] : cfg.type_tables) {
+    const auto name = cfg.type_names.find(type);
+    types.set(type, Map{{"name", name == cfg.type_names.end() ? type : name->second},
+                        {"statuses", statuses_json(table)},
+                        {"next", next_json(cfg.transitions_for(type))}});
+  }
+  return types;
+}
+
+std::string next_step(const fs::path& section_dir) {
+  try {
+    return trackers::immediate_next_step(section_dir);
+  } catch (const Error&) {
+    return "";  // the cards are worth showing without it
+  }
+}
+
+/// The JSON of an object with the entries `before`, a list whose items are JSON already, and the entries
+/// `after`.
+std::string around_list(const Map& before, std::string_view key, const std::vector<std::string>& items,
+                        const Map& after) {
+  std::string json = json_line(before);
+  json.back() = ',';
+  json += " " + json_line(key) + ": [";
+  json += join(items, ", ");
+  json += "], " + json_line(after).substr(1);
+  return json;
+}
+
+std::string section_json(const Config& cfg, const cards::SectionCards& section,
+                         const std::vector<std::string>& shown) {
+  std::vector<const cards::CardRecord*> counted;
+  for (const cards::CardRecord& card : section.cards) counted.push_back(&card);
+  const auto title = cfg.section_titles.find(section.section);
+  return around_list({{"name", section.section},
+                      {"title", title == cfg.section_titles.end() ? section.section : title->second},
+                      {"next", next_step(cfg.cards / section.section)}},
+                     "cards", shown,
+                     {{"tree", to_json(hierarchy::build_section(cfg, section.section, section.cards))},
+                      {"stats", to_json(schedule::stats_of(counted))}});
+}
+
+std::vector<std::string> sections_json(const Config& cfg, cards::Sections sections) {
+  // Card by card, since one section may hold nearly all.
+  std::vector<std::vector<std::string>> shown(sections.size());
+  std::vector<std::pair<std::size_t, std::size_t>> places;
+  for (std::size_t section = 0; section < sections.size(); ++section) {
+    shown[section].resize(sections[section].cards.size());
+    for (std::size_t card = 0; card < shown[section].size(); ++card) places.emplace_back(section, card);
+  }
+  parallel_for(places.size(), [&](std::size_t i) {
+    const auto [section, card] = places[i];
+    shown[section][card] = json_line(_card_json(cfg, sections[section].cards[card]));
+  });
+  std::vector<std::string> json(sections.size());
+  parallel_for(json.size(), [&](std::size_t i) {
+    json[i] = section_json(cfg, std::exchange(sections[i], {}), std::exchange(shown[i], {}));
+  });
+  return json;
+}
+
+}  // namespace
+
+Choice _engine_of(const Map& req) {
+  std::string picker = trimmed_text(req.get("model"), trimmed_text(req.get("engine")));
+  if (!picker.empty() && !harness::is_picker(picker)) return {};
+  return {true, std::move(picker)};
+}
+
+Choice _effort_of(const Map& req) {
+  std::string effort = lower(trimmed_text(req.get("effort")));
+  if (effort.empty() || effort == "none") return {true, ""};
+  if (!contains(EFFORTS, effort)) return {false, "bad effort level"};
+  return {true, std::move(effort)};
+}
+
+Value _card_json(const Config& cfg, const cards::CardRecord& card) {
+  Value json = to_json(card);
+  std::string path = shown_path(card.path, cfg.root);
+  const std::vector<std::string_view> folders = split(path, "/");
+  json["section"] = folders.size() > 2 ? folders[1] : "";
+  json["path"] = std::move(path);
+  json["statusName"] = cfg.status_name(card.status, card.type);
+  if (card.node) json["tierLabel"] = cfg.tier_label(card.type);
+  return json;
+}
+
+List _pack_fields_manifest(const Config& cfg, std::string_view type) {
+  List manifest;
+  if (!cfg.pack) return manifest;
+  for (const PackField* field : fields_of(*cfg.pack, card_type(cfg, type), &PackCardType::fields)) {
+    Map entry = described(*field, truthy(field->required));
+    entry.set("writable", field->writable.is_null() || truthy(field->writable));
+    manifest.push_back(std::move(entry));
+  }
+  return manifest;
+}
+
+List _evidence_manifest(const Config& cfg, std::string_view type) {
+  List manifest;
+  if (!cfg.pack) return manifest;
+  const PackCardType* own = card_type(cfg, type);
+  if (!own && !type.empty()) return manifest;
+  for (const PackField* field : fields_of(*cfg.pack, own, &PackCardType::evidence)) {
+    manifest.push_back(described(*field, own ? truthy(field->required) : all_require(*cfg.pack, field->id)));
+  }
+  return manifest;
+}
+
+std::vector<std::string> _missing_evidence(const List& manifest, const Map& values) {
+  std::vector<std::string> missing;
+  for (const Value& field : manifest) {
+    const std::string& id = field.get("id").text();
+    if (truthy(field.get("required")) && !mutate::_has_value(values.get(id))) missing.push_back(id);
+  }
+  return missing;
+}
+
+Value engines_json() {
+  const std::optional<List> inventory = harness::fresh_inventory(runner::_inventory_cache());
+  List engines;
+  bool models_unknown = false;
+  for (const harness::Runtime& runtime : harness::runtimes()) {
+    const bool found = !runtime.resolve_exe().empty();
+    const Value* listed = nullptr;
+    if (inventory && found) {
+      const auto entry = std::ranges::find(*inventory, runtime.id,
+                                           [](const Value& program) { return program.get("id").text(); });
+      if (entry != inventory->end()) listed = &*entry;
+    }
+    models_unknown = models_unknown || (found && !listed);
+    engines.push_back(Map{{"id", runtime.engine},
+                          {"label", runtime.label},
+                          {"found", found},
+                          {"models", listed ? listed->get("models").list() : List()}});
+  }
+  if (models_unknown) probe_in_background();
+  return Map{{"engines", std::move(engines)}, {"efforts", List(EFFORTS.begin(), EFFORTS.end())}};
+}
+
+std::string board_json(const Config& cfg) {
+  auto [sections, skipped] = cards::collect_with_skipped(cfg);
+  List tiers, left_out;
+  for (const config::Tier& tier : cfg.hierarchy)
+    tiers.push_back(Map{{"type", tier.type}, {"label", tier.label}});
+  for (const cards::SkippedCard& file : skipped) left_out.push_back(to_json(file));
+
+  const Map settings{
+      {"ok", true},
+      {"version", ENGINE_VERSION},
+      {"project", Map{{"id", cfg.project_id},
+                      {"name", cfg.project_name},
+                      {"code", cfg.project_code},
+                      {"language", cfg.language}}},
+      {"today", date_text(cfg.today())},
+      {"deadline", date_or_null(cfg.deadline)},
+      {"scheduling", cfg.scheduling},
+      {"actor", identity::actor(cfg.root)},
+      {"statuses", statuses_json(cfg.status_table)},
+      {"next", next_json(cfg.transitions)},
+      {"types", types_json(cfg)},
+      {"hierarchy", std::move(tiers)},
+      {"priorities", cfg.priorities},
+      {"labels", cfg.labels},
+      {"taskTypes", cfg.task_types},
+      {"changeKinds", change_class::kinds_of(&cfg)},
+  };
+  List repos;
+  for (const config::CodeRepo& repo : cfg.code_repos) repos.push_back(repo.id);
+  return around_list(settings, "sections", sections_json(cfg, std::move(sections)),
+                     {{"skipped", std::move(left_out)}, {"warnings", cfg.warnings}, {"repos", repos}});
+}
+
+}  // namespace tarnvel::state

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/config.h"
+
+/// What the board sees of cards and of the hub; the engine and effort that a request chooses. Only reads; any
+/// thread.
+namespace tarnvel::state {
+
+struct Choice {
+  bool ok = false;
+  std::string text;  // "" when the request chooses nothing
+};
+/// The picker value in `model`, else in `engine`: 1 to 64 ASCII letters, digits and `.-@:`.
+Choice _engine_of(const Map& req);
+/// The level in `effort`, lower-cased; "none" is no choice. Not ok: the text says so.
+Choice _effort_of(const Map& req);
+
+/// The card's record with `section`, `statusName` and, for a node, `tierLabel`; `path` counts from the hub.
+Value _card_json(const config::Config& cfg, const cards::CardRecord& card);
+
+/// The pack's custom fields {`id`, `label`, `type`, `options` of a select, `required`, `writable`}: those of
+/// `type` when the pack has such a card type, else those of all.
+List _pack_fields_manifest(const config::Config& cfg, std::string_view type = "");
+/// The evidence fields {`id`, `label`, `type`, `options` of a select, `required`} of a card type; none for a
+/// type that the pack does not have. Without a type those of all, required when every type requires them.
+List _evidence_manifest(const config::Config& cfg, std::string_view type = "");
+/// The ids of the required fields that have no value.
+std::vector<std::string> _missing_evidence(const List& manifest, const Map& values);
+
+/// {`engines`: [{`id`, `label`, `found`, `models`}], `efforts`}. Never waits for an agent program: models
+/// that are not known yet are asked for in the background.
+Value engines_json();
+
+/// The whole first load of the board: the hub's settings, and every card without its body. As JSON text,
+/// which for a large hub takes a fraction of the time and memory of a `Value`.
+std::string board_json(const config::Config& cfg);
+
+}  // namespace tarnvel::state
