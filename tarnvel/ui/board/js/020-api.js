@@ -1,0 +1,152 @@
+// The one way to the server: `served` reads and keeps fresh, `post` changes.
+
+/** The server said no, or nothing; `reply` holds what it sent beside the sentence. */
+class Refusal extends Error {
+  constructor(message, reply = {}, status = 0) {
+    super(message);
+    this.reply = reply;
+    this.status = status;
+  }
+}
+
+let serverLost = false;
+
+/** Paths count from the hub's own, unless they begin with "/". */
+const apiUrl = (path) => (path.startsWith('/') ? path : `/api/hub/${HUB}/${path}`);
+
+/** For template strings: what is put in stays one segment, or one value of a query. */
+const route = (texts, ...values) => String.raw(texts, ...values.map(encodeURIComponent));
+
+/** The text of the answer; a POST when there is a body. */
+async function request(path, body) {
+  const options = body && {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ actor: actor(), ...body }),
+  };
+  let response, text;
+  try {
+    response = await fetch(apiUrl(path), { cache: 'no-store', ...options });
+    text = await response.text();
+  } catch {
+    serverLost = true;
+    throw new Refusal('The board’s server does not answer.');
+  }
+  serverLost = false;
+  if (response.ok) return text;
+  let reply = {};
+  try {
+    reply = JSON.parse(text);
+  } catch {
+    // Its status has to do.
+  }
+  throw new Refusal(reply.error || `The server answered with status ${response.status}.`, reply, response.status);
+}
+
+/** Sends a change. When it returns, all that is on the screen shows its effect. */
+async function post(path, body = {}) {
+  const reply = JSON.parse(await request(path, body));
+  if (reply.ok === false && reply.error) throw new Refusal(reply.error, reply);
+  await refresh();
+  return reply;
+}
+
+const POLL_MS = { live: 1000, usual: 3000, seldom: 30_000 };
+/** A large hub is asked less often: the server spends a thirtieth of its time on an open page at most. */
+const REST_PER_LOAD = 30;
+
+/** An answer of the server that is kept fresh while the page shows it. */
+class Resource {
+  data = null;
+  refusal = null;
+  #text = '';
+  #loadedAt = 0;
+  #took = 0;
+  #running = null;
+  #queued = null;
+
+  constructor(path) {
+    this.path = path;
+  }
+
+  get due() {
+    const { every = POLL_MS.usual } = this.options;
+    const pause = serverLost ? POLL_MS.live : typeof every === 'function' ? every(this.data) : every;
+    const rest = pause > POLL_MS.live ? this.#took * REST_PER_LOAD : 0;
+    return !this.#running && performance.now() - this.#loadedAt >= Math.max(pause, rest);
+  }
+
+  /** A load under way may have begun before a change, so another one follows it. */
+  load() {
+    if (!this.#running) return (this.#running = this.#fetch().finally(() => (this.#running = null)));
+    return (this.#queued ??= this.#running.then(() => {
+      this.#queued = null;
+      return this.load();
+    }));
+  }
+
+  async #fetch() {
+    const { body, query = () => '', merge = (old, fresh) => fresh } = this.options;
+    const began = performance.now();
+    try {
+      const text = await request(this.path + query(this.data), body);
+      if (text !== this.#text) this.data = merge(this.data, JSON.parse(text));
+      this.#text = text;
+      this.refusal = null;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      if (error.status) this.refusal = error;
+    } finally {
+      this.#loadedAt = performance.now();
+      this.#took = this.#loadedAt - began;
+      redraw();
+    }
+  }
+}
+
+const resources = new Map();
+/** Those that the last drawing of the page asked for. */
+let shownResources = new Set();
+
+/**
+ * For views: the resource at `path`, whose `data` is null until the first answer. Options: `every`, the pause
+ * between loads in milliseconds, or a function of the data; `body`, for what is read by a POST; `query` and
+ * `merge`, for what is read piece by piece.
+ */
+function served(path, options = {}) {
+  const key = path + JSON.stringify(options.body ?? '');
+  if (!resources.has(key)) resources.set(key, new Resource(path));
+  const resource = resources.get(key);
+  resource.options = options;
+  shownResources.add(resource);
+  return resource;
+}
+
+/** Runs a drawing of the page, and loads what it has asked for anew. */
+function withResources(drawing) {
+  const before = shownResources;
+  shownResources = new Set();
+  drawing();
+  for (const resource of shownResources) if (!before.has(resource)) resource.load();
+}
+
+const refresh = () => Promise.all([...shownResources].map((resource) => resource.load()));
+
+function poll() {
+  if (document.hidden) return;
+  for (const resource of shownResources) if (resource.due) resource.load();
+}
+
+/** A file that a person has picked, as the server takes it. */
+function encodedFile(file) {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve({ name: file.name, content_b64: reader.result.replace(/^[^,]*,?/, '') });
+    reader.onerror = () => reject(new Refusal(`${file.name} could not be read.`));
+    reader.readAsDataURL(file);
+  });
+}
+
+const encodedFiles = (files) => Promise.all([...files].map(encodedFile));
+
+const storedFileUrl = (rel) => apiUrl(route`file?rel=${rel}`);

@@ -1,0 +1,107 @@
+// Markdown becomes elements, never HTML: whatever a card holds, it can run nothing and load nothing.
+
+const STORED_FILES = 'cards/_files/';
+const INLINE_IMAGE = /\.(png|jpe?g|gif|webp)$/i;
+const HTML_COMMENT = /<!--[^]*?-->/g;
+/** What the templates leave for somebody to fill in. */
+const TEMPLATE_HINT = /^<([^<>=!][^<>=]* [^<>=]*)>$/;
+const MARKDOWN_OPTIONS = { gfm: true, mangle: false };
+
+const entityParser = new DOMParser();
+
+/** The parser hands texts out with entities. Only these are ever read as HTML, one by one. */
+function decoded(text) {
+  return text.replace(/&#?\w{1,32};/g, (entity) =>
+    keep(`entity ${entity}`, () => entityParser.parseFromString(`<p>${entity}`, 'text/html').body.textContent));
+}
+
+/** The stored file that a link in the file `from` leads to; "" for any other place. */
+function storedFileAt(href, from) {
+  try {
+    const url = new URL(href, `hub://hub/${from.split('/').map(encodeURIComponent).join('/')}`);
+    const rel = decodeURIComponent(url.pathname.slice(1));
+    return url.protocol === 'hub:' && url.host === 'hub' && rel.startsWith(STORED_FILES) ? rel : '';
+  } catch {
+    return '';
+  }
+}
+
+const outsideLink = (href, ...children) => h('a', { href, target: '_blank', rel: 'noopener noreferrer' }, children);
+
+function markdownLink(href, children, from) {
+  if (href.startsWith('#')) return h('a', { href }, children);
+  if (/^(https?|mailto):/i.test(href)) return outsideLink(href, children);
+  const rel = storedFileAt(href, from);
+  return rel ? outsideLink(storedFileUrl(rel), children) : children;
+}
+
+function markdownImage(token, from) {
+  const rel = storedFileAt(token.href, from);
+  const alt = decoded(token.text);
+  if (INLINE_IMAGE.test(rel)) return h('img', { src: storedFileUrl(rel), alt, loading: 'lazy' });
+  return markdownLink(token.href, alt || token.href, from);
+}
+
+function markdownTable(token, from) {
+  const cells = (tag, row) =>
+    row.map((cell, i) => h(tag, { style: `text-align: ${token.align[i] ?? 'left'}` }, fromTokens(cell.tokens, from)));
+  return h('div.scrolls', { tabindex: 0 },
+    h('table',
+      h('thead', h('tr', cells('th', token.header))),
+      h('tbody', token.rows.map((row) => h('tr', cells('td', row))))));
+}
+
+function markdownItem(item, from) {
+  const box = item.task && h('span.box', { role: 'img', 'aria-label': item.checked ? 'done' : 'open' },
+    item.checked && icon('check'));
+  return h(item.task ? 'li.task' : 'li', box, fromTokens(item.tokens, from));
+}
+
+function fromToken(token, from) {
+  const inner = () => (token.tokens ? fromTokens(token.tokens, from) : decoded(token.text));
+  const hint = ['paragraph', 'text', 'html'].includes(token.type) && token.raw.trim().match(TEMPLATE_HINT);
+  if (hint && !('inLink' in token)) return h(token.type === 'text' ? 'em.hint' : 'p.hint', capital(hint[1]));
+  switch (token.type) {
+    case 'paragraph': return h('p', inner());
+    case 'heading': return h(`h${Math.min(token.depth + 2, 6)}`, inner());
+    case 'blockquote': case 'strong': case 'em': case 'del': return h(token.type, inner());
+    case 'br': case 'hr': return h(token.type);
+    case 'text': case 'escape': return inner();
+    case 'codespan': return h('code', decoded(token.text));
+    case 'code': return h('pre', { tabindex: 0 }, h('code', token.text));
+    case 'list':
+      return h(token.ordered ? 'ol' : 'ul', { start: token.start || null },
+        token.items.map((item) => markdownItem(item, from)));
+    case 'table': return markdownTable(token, from);
+    case 'link': return markdownLink(decoded(token.href), inner(), from);
+    case 'image': return markdownImage(token, from);
+    case 'html': {
+      const text = token.raw.replace(HTML_COMMENT, '');
+      return 'inLink' in token ? text : text.trim() && h('p.verbatim', text.trim());
+    }
+    default: return null;
+  }
+}
+
+const fromTokens = (tokens, from) => tokens.map((token) => fromToken(token, from));
+
+const MARKDOWN_CACHE_SIZE = 500;
+const markdownCache = new Map();
+
+function parsedMarkdown(lexer, text, from) {
+  const key = `${lexer} ${from} ${text}`;
+  if (!markdownCache.has(key)) {
+    if (markdownCache.size >= MARKDOWN_CACHE_SIZE) markdownCache.clear();
+    try {
+      markdownCache.set(key, fromTokens(marked.Lexer[lexer](text, { ...MARKDOWN_OPTIONS }), from));
+    } catch {
+      // Nested beyond reason: the words are still worth reading.
+      markdownCache.set(key, h('span.verbatim', text));
+    }
+  }
+  return markdownCache.get(key);
+}
+
+/** `from` is the hub's file in which the text stands, for its links. */
+const markdown = (text, from = '') => h('div.prose', parsedMarkdown('lex', text, from));
+const markdownLine = (text, from = '') => parsedMarkdown('lexInline', text, from);

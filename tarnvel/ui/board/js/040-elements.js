@@ -1,0 +1,156 @@
+// The one way to make an element. Views describe what is to be seen; `redraw` changes only what differs, so
+// scroll positions, focus and selection stay.
+
+class Shape {
+  constructor(selector, props, children) {
+    this.selector = selector;
+    this.props = props;
+    this.children = children;
+    this.identity = `${selector} ${props.key ?? props.id ?? ''}`;
+  }
+}
+
+/**
+ * h('a.name.name', { href }, …children). Children are shapes, texts, numbers and lists of them; false, null and
+ * "" are left out. Besides attributes and `on…` handlers: `key` tells siblings apart, `mounted` and `drawn` get
+ * the element once it stands in the page and after every drawing.
+ */
+function h(selector, ...rest) {
+  const props = rest[0]?.constructor === Object ? rest.shift() : {};
+  const children = rest.flat(Infinity).filter((child) => child || child === 0);
+  return new Shape(selector, props, children.map((child) => (child instanceof Shape ? child : String(child))));
+}
+
+const SVG_TAGS = new Set(['svg', 'use']);
+const LIVE_PROPS = new Set(['value', 'checked']);
+const OWN_PROPS = new Set(['key', 'mounted', 'drawn']);
+const shapes = new WeakMap();
+let afterDrawing = [];
+
+function createNode(shape) {
+  if (typeof shape === 'string') return document.createTextNode(shape);
+  const [tag, ...classes] = shape.selector.split('.');
+  const element = SVG_TAGS.has(tag)
+    ? document.createElementNS('http://www.w3.org/2000/svg', tag)
+    : document.createElement(tag);
+  if (classes.length) element.setAttribute('class', classes.join(' '));
+  return element;
+}
+
+/** Every handler is followed by a drawing; a refusal that it lets pass is told in a toast. */
+async function handleEvent(event) {
+  try {
+    const work = shapes.get(event.currentTarget).props[`on${event.type}`]?.(event);
+    redraw();
+    if (!(work instanceof Promise)) return;
+    await work;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    toast(error.message, { tone: 'danger' });
+  }
+  redraw();
+}
+
+function setProp(element, name, value) {
+  if (OWN_PROPS.has(name)) return;
+  if (name.startsWith('on')) {
+    element.addEventListener(name.slice(2), handleEvent);
+  } else if (LIVE_PROPS.has(name) && element.tagName !== 'OPTION') {
+    if (element[name] !== value) element[name] = value ?? '';
+  } else if (value == null || (value === false && !name.startsWith('aria-'))) {
+    element.removeAttribute(name);
+  } else {
+    element.setAttribute(name, value === true && !name.startsWith('aria-') ? '' : value);
+  }
+}
+
+function updateNode(node, shape) {
+  if (typeof shape === 'string') {
+    if (node.data !== shape) node.data = shape;
+    return;
+  }
+  const old = shapes.get(node);
+  if (old === shape) return;
+  shapes.set(node, shape);
+  updateChildren(node, shape.children);
+  for (const name in { ...old?.props, ...shape.props }) {
+    // A select forgets its value when its options change.
+    const stale = name === 'value' && node.tagName === 'SELECT';
+    if (stale || shape.props[name] !== old?.props[name]) setProp(node, name, shape.props[name]);
+  }
+  for (const hook of [!old && shape.props.mounted, shape.props.drawn]) {
+    if (hook) afterDrawing.push(() => hook(node));
+  }
+}
+
+function updateChildren(parent, children) {
+  const spare = groupBy(parent.childNodes, (node) => shapes.get(node)?.identity);
+  const nodes = children.map((shape) => spare.get(shape.identity)?.shift() ?? createNode(shape));
+  for (const unused of spare.values()) unused.forEach((node) => node.remove());
+  let place = parent.firstChild;
+  nodes.forEach((node, i) => {
+    if (node === place) place = place.nextSibling;
+    else parent.insertBefore(node, place);
+    updateNode(node, children[i]);
+  });
+}
+
+function draw() {
+  const focused = document.activeElement;
+  withResources(() => updateChildren(document.getElementById('page'), [page()]));
+  // What had the focus may have moved to another lane.
+  if (document.activeElement === document.body && focused !== document.body) {
+    (focused.isConnected ? focused : document.getElementById(focused.id))?.focus({ preventScroll: true });
+  }
+  for (const hook of afterDrawing.splice(0)) hook();
+}
+
+let drawingDue = false;
+
+function redraw() {
+  if (drawingDue) return;
+  drawingDue = true;
+  queueMicrotask(() => {
+    drawingDue = false;
+    draw();
+  });
+}
+
+/** Gives the focus to the element of that id, once the next drawing has made it. */
+function focusOn(id) {
+  afterDrawing.push(() => document.getElementById(id)?.focus());
+  redraw();
+}
+
+const CHUNK_SIZE = 15;
+const chunkWatchers = new WeakMap();
+const sightObserver = new IntersectionObserver((entries) => {
+  for (const { target, isIntersecting } of entries) {
+    chunkWatchers.get(target)(isIntersecting);
+    if (!target.isConnected) sightObserver.unobserve(target);
+  }
+  redraw();
+});
+
+/**
+ * A list of any length of which only the chunks in sight, and their neighbours, are drawn. The others hold
+ * their place with the height they had, or `rowHeight` pixels a row.
+ */
+function longList(name, items, rowHeight, drawRow) {
+  const { inSight, heights } = keep(`list ${name}`, () => ({ inSight: new Set(), heights: [] }));
+  return Array.from({ length: Math.ceil(items.length / CHUNK_SIZE) }, (_, chunk) => {
+    const rows = items.slice(chunk * CHUNK_SIZE, (chunk + 1) * CHUNK_SIZE);
+    const shown = chunk < 2 || [chunk - 1, chunk, chunk + 1].some((near) => inSight.has(near));
+    return h('div.chunk', {
+      key: `${name} ${chunk}`,
+      style: shown ? null : `height: ${(heights[chunk] ?? rowHeight) * rows.length}px`,
+      mounted(element) {
+        chunkWatchers.set(element, (visible) => {
+          inSight[visible ? 'add' : 'delete'](chunk);
+          if (element.childElementCount) heights[chunk] = element.offsetHeight / element.childElementCount;
+        });
+        sightObserver.observe(element);
+      },
+    }, shown && rows.map(drawRow));
+  });
+}

@@ -1,0 +1,48 @@
+// Numbers, lists and the server's texts, as a person would say them.
+
+function groupBy(items, keyOf) {
+  const groups = new Map();
+  for (const item of items) {
+    const key = keyOf(item);
+    if (groups.has(key)) groups.get(key).push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+const unique = (items) => [...new Set(items)];
+const sameName = (a, b) => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+function toggle(set, item, on = !set.has(item)) {
+  set[on ? 'add' : 'delete'](item);
+}
+
+const capital = (text) => text.charAt(0).toUpperCase() + text.slice(1);
+const counted = (count, one, many = `${one}s`) => `${count.toLocaleString('en')} ${count === 1 ? one : many}`;
+const hoursText = (hours) => `${(Math.round(hours * 10) / 10).toLocaleString('en')} h`;
+const baseName = (path) => path.split(/[\\/]/).filter(Boolean).pop() ?? path;
+const slugOf = (text) => text.toLowerCase().normalize('NFKD').replace(/\p{M}/gu, '').match(/[a-z0-9]+/g)?.join('-') ?? '';
+
+/** "Saved", "Saved · 3 cards": the pieces that there are. */
+const dotted = (...pieces) => pieces.filter(Boolean).join(' · ');
+
+function sizeText(bytes) {
+  if (bytes < 1024) return counted(bytes, 'byte');
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+/** "4:07", "1:04:07". */
+function durationText(seconds) {
+  const whole = Math.max(0, Math.floor(seconds));
+  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
+  const two = (number) => String(number).padStart(2, '0');
+  return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(whole % 60)}`;
+}
+
+const secondsNow = () => Date.now() / 1000;
+
+/** Without the picture that a heading or a label of the hub begins with. */
+const withoutEmoji = (text) => text.replace(/^[\p{Extended_Pictographic}\uFE0F\u200D\s]+/u, '') || text;
+
+/** Why a job failed, without the name of the error's type. */
+const failureText = (error) => capital(error.replace(/^[A-Z]\w*(Error|Exception|Exists): /, ''));

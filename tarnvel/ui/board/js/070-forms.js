@@ -1,0 +1,162 @@
+// Forms, and the one way to show a refusal: beside the control that caused it, with all that was typed kept.
+
+let formCount = 0;
+
+class Form {
+  id = `form-${++formCount}`;
+  busy = false;
+  refusal = null;
+  /** Whether a field has shown the refusal in this drawing. */
+  claimed = false;
+
+  constructor(values = {}) {
+    this.values = values;
+  }
+
+  /** Runs `work` unless the last one still runs; false when it was refused. */
+  async send(work) {
+    if (this.busy) return false;
+    Object.assign(this, { busy: true, refusal: null, claimed: false });
+    redraw();
+    try {
+      await work(this.values);
+      return true;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      this.refusal = error;
+      focusOn(`${this.id}-${error.reply.field}`);
+      return false;
+    } finally {
+      this.busy = false;
+      redraw();
+    }
+  }
+}
+
+const keptForm = (key, values) => keep(`form ${key}`, () => new Form(values));
+
+/** The refusal that names the field; without a name, the one that no field has shown. */
+function refusalOf(form, name) {
+  if (!form.refusal || (name ? form.refusal.reply.field !== name : form.claimed)) return null;
+  if (name) form.claimed = true;
+  return h('p.refusal', { role: 'alert', id: name && `${form.id}-${name}-refusal` }, icon('warning'), capital(form.refusal.message));
+}
+
+/** A form element that sends with Enter in a line and with Ctrl+Enter anywhere. */
+function formOf(selector, form, work, ...children) {
+  return h(`form${selector}`, {
+    key: form.id,
+    onsubmit(event) {
+      event.preventDefault();
+      return form.send(work);
+    },
+    onkeydown(event) {
+      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      event.currentTarget.requestSubmit();
+    },
+  }, children);
+}
+
+const submitButton = (form, label, options) => button(label, null, { type: 'submit', kind: 'primary', busy: form.busy, ...options });
+
+/** A button whose work may be refused; the form shows why. */
+function workButton(form, label, work, options) {
+  const press = () => {
+    form.pressed = label;
+    return form.send(work);
+  };
+  return button(label, press, { busy: form.busy && form.pressed === label, ...options });
+}
+
+/**
+ * Edits `values[name]`. With `options` (texts, or [value, label]) a select, with `rows` a text area, else an
+ * input of `type`; `suggestions` are offered while typing, and `changed` is told every new value.
+ */
+function control(values, name, { options, suggestions, changed, ...props } = {}) {
+  const property = props.type === 'checkbox' ? 'checked' : 'value';
+  const all = {
+    [property]: property === 'checked' ? Boolean(values[name]) : String(values[name] ?? ''),
+    oninput({ target }) {
+      values[name] = target[property];
+      return changed?.(values[name]);
+    },
+    ...props,
+  };
+  if (options) {
+    const pairs = options.map((option) => (Array.isArray(option) ? option : [option, option]));
+    if (!pairs.some(([value]) => String(value) === all.value)) pairs.unshift([all.value, all.value || '—']);
+    return h('select.input', all, pairs.map(([value, label]) => h('option', { key: value, value: String(value) }, label)));
+  }
+  if (props.rows) return h('textarea.input', all);
+  if (['checkbox', 'radio'].includes(props.type)) return h('input', all);
+  const list = suggestions && `${props.id}-suggestions`;
+  return [
+    h('input.input', { autocomplete: 'off', list, ...all }),
+    list && h('datalist', { id: list }, suggestions.map((value) => h('option', { value }))),
+  ];
+}
+
+/** A control with its label, its `hint`, and the refusal that names it. */
+function field(form, name, label, { hint, values = form.values, ...options } = {}) {
+  const id = `${form.id}-${name}`;
+  const refusal = refusalOf(form, name);
+  const input = control(values, name, {
+    id,
+    'aria-invalid': refusal ? true : null,
+    'aria-describedby': refusal ? `${id}-refusal` : hint && `${id}-hint`,
+    ...options,
+  });
+  const caption = h('label', { for: id }, label);
+  return h(options.type === 'checkbox' ? 'div.field.ticked' : 'div.field', { key: name },
+    options.type === 'checkbox' ? [input, caption] : [caption, input],
+    hint && h('p.faint', { id: `${id}-hint` }, hint), refusal);
+}
+
+const fieldRow = (...fields) => h('div.field-row', fields);
+
+/** The options of a control for a field that a pack describes. */
+function packControl({ type, options, required }) {
+  if (type === 'select') return { options: options ?? [], required };
+  if (type === 'tags') return { placeholder: 'One, another', required };
+  return { type: ['number', 'date'].includes(type) ? type : 'text', step: type === 'number' ? 'any' : null, required };
+}
+
+const rowKeys = new WeakMap();
+let rowCount = 0;
+
+/** Tells apart the rows of a list that is being edited. */
+function keyOfRow(row) {
+  if (!rowKeys.has(row)) rowKeys.set(row, `row-${++rowCount}`);
+  return rowKeys.get(row);
+}
+
+function removeFrom(list, item) {
+  list.splice(list.indexOf(item), 1);
+}
+
+/** Edits the list `form.values[name]`, a line a row; `columns` are [name, label, options of the control]. */
+function rowsField(form, name, label, { columns, add, blank = {}, hint }) {
+  const rows = form.values[name];
+  const addRow = () => {
+    rows.push({ ...blank });
+    focusOn(`${keyOfRow(rows.at(-1))}-${columns[0][0]}`);
+  };
+  return h('fieldset.field', { key: name },
+    h('legend', label),
+    hint && h('p.faint', hint),
+    rows.map((row) => h('div.line', { key: keyOfRow(row) },
+      columns.map(([column, title, options]) => [
+        control(row, column, { id: `${keyOfRow(row)}-${column}`, 'aria-label': title, placeholder: title, ...options }),
+        options?.type === 'number' && h('span.unit.faint', title.toLowerCase()),
+      ]),
+      iconButton('close', 'Remove this line', () => removeFrom(rows, row)))),
+    refusalOf(form, name),
+    h('div', button(add, addRow, { icon: 'plus', kind: 'quiet' })));
+}
+
+/** Things that were picked, each with a way to take it out again. */
+function pickedList(items, nameOf) {
+  return items.map((item) => h('span.chip', icon('file'), h('span', nameOf(item)),
+    iconButton('close', `Remove ${nameOf(item)}`, () => removeFrom(items, item))));
+}

@@ -1,0 +1,135 @@
+// What lies above the page: dialogs, menus, toasts.
+
+const overlays = [];
+let overlayCount = 0;
+
+/** Shows a native dialog, whose element `view(props, close)` makes with those props. */
+function openOverlay(view) {
+  const overlay = { id: `overlay-${++overlayCount}` };
+  const close = () => {
+    document.getElementById(overlay.id)?.close();
+    if (overlays.includes(overlay)) removeFrom(overlays, overlay);
+    redraw();
+  };
+  overlay.view = () => view({ id: overlay.id, onclose: close, mounted: (dialog) => dialog.showModal() }, close);
+  overlays.push(overlay);
+  redraw();
+}
+
+/**
+ * A form in a dialog. `fields(form)` draws it, `work(values)` is its one action, named `submit` (a text, or a
+ * function of the form); it closes when that was not refused. With `draft`, what was typed is kept under that
+ * name until it is sent or cancelled: Escape loses nothing.
+ */
+function openDialog({ title, text, values, draft, fields, submit, work, danger, wide }) {
+  const form = draft ? keptForm(draft, values) : new Form(values);
+  form.refusal = null;
+  openOverlay((props, close) => {
+    const end = () => {
+      if (draft) forget(`form ${draft}`);
+      close();
+    };
+    const finish = async () => {
+      await work(form.values);
+      end();
+    };
+    const label = typeof submit === 'function' ? submit(form) : submit;
+    const body = fields && fields(form, close);
+    return h('dialog.dialog', { ...props, 'data-wide': wide, 'aria-labelledby': `${props.id}-title` },
+      formOf('', form, finish,
+        h('header', h('h2', { id: `${props.id}-title` }, title), text && h('p.faint', text)),
+        body && h('div.stack', body),
+        h('footer', refusalOf(form), h('div.actions',
+          button(label ? 'Cancel' : 'Close', end),
+          label && submitButton(form, label, { kind: danger ? 'danger' : 'primary', autofocus: !fields && !danger })))));
+  });
+}
+
+/** Asks for one line of text. */
+function askFor({ label, value = '', work, field: options, ...dialog }) {
+  openDialog({
+    ...dialog,
+    values: { text: value },
+    fields: (form) => field(form, 'text', label, { required: true, onfocus: ({ target }) => target.select(), ...options }),
+    work: ({ text }) => work(text),
+  });
+}
+
+const MENU_GAP = 4;
+
+function placeMenu(menu, anchor) {
+  const { width, height } = menu.getBoundingClientRect();
+  const left = anchor.left + width + MENU_GAP < innerWidth ? anchor.left : anchor.right - width;
+  const top = anchor.bottom + height + 2 * MENU_GAP < innerHeight ? anchor.bottom + MENU_GAP : anchor.top - height - MENU_GAP;
+  menu.style.left = `${Math.max(MENU_GAP, left)}px`;
+  menu.style.top = `${Math.max(MENU_GAP, top)}px`;
+}
+
+function walkMenu(event) {
+  const items = [...event.currentTarget.querySelectorAll('button')];
+  const at = items.indexOf(document.activeElement);
+  const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
+  if (to === undefined) return;
+  event.preventDefault();
+  items.at(to % items.length).focus();
+}
+
+/**
+ * Opens a menu at the control that was pressed. `entries()` gives texts, which are headings, and items
+ * { label, icon, run, checked, danger, stays }; one that `stays` leaves the menu open.
+ */
+function openMenu(event, entries) {
+  const anchor = event.currentTarget.getBoundingClientRect();
+  openOverlay((props, close) => {
+    const item = ({ label, icon: picture, run, checked, danger, stays }) => h('button', {
+      key: label,
+      type: 'button',
+      role: checked === undefined ? 'menuitem' : 'menuitemcheckbox',
+      'aria-checked': checked,
+      'data-danger': danger,
+      onclick() {
+        if (!stays) close();
+        return run();
+      },
+    }, picture && icon(picture), h('span', label), checked && icon('check'));
+    return h('dialog.menu', {
+      ...props,
+      'aria-label': 'Menu',
+      drawn: (menu) => placeMenu(menu, anchor),
+      onclick: ({ target, currentTarget }) => target === currentTarget && close(),
+      onkeydown: walkMenu,
+    }, h('div', { role: 'menu' }, entries().flat().filter(Boolean).map((entry) =>
+      (typeof entry === 'string' ? h('div.heading', { key: entry, role: 'presentation' }, entry) : item(entry)))));
+  });
+}
+
+const opensMenu = (entries) => ({ 'aria-haspopup': 'menu', onclick: (event) => openMenu(event, entries) });
+const moreButton = (label, entries, props) => iconButton('more', label, null, { ...opensMenu(entries), ...props });
+
+const TOAST_MS = { danger: 12_000, usual: 5000 };
+const MOST_TOASTS = 3;
+let toasts = [];
+
+/** Options: `tone`, and an `action` { label, run }. */
+function toast(text, { tone = 'success', action } = {}) {
+  const entry = { text: capital(text), tone, action };
+  entry.dismiss = () => {
+    toasts = toasts.filter((other) => other !== entry);
+    redraw();
+  };
+  toasts = [...toasts.filter((other) => other.text !== entry.text), entry].slice(-MOST_TOASTS);
+  setTimeout(entry.dismiss, TOAST_MS[tone] ?? TOAST_MS.usual);
+  redraw();
+}
+
+function overlayLayer() {
+  return [
+    overlays.map((overlay) => overlay.view()),
+    h('div.toasts', { role: 'status' }, toasts.map((entry) =>
+      h('div.toast', { key: keyOfRow(entry), 'data-tone': entry.tone },
+        icon(NOTE_ICONS[entry.tone] ?? 'info'),
+        h('span', entry.text),
+        entry.action && button(entry.action.label, () => (entry.dismiss(), entry.action.run()), { kind: 'quiet' }),
+        iconButton('close', 'Dismiss', entry.dismiss)))),
+  ];
+}

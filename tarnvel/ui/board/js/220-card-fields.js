@@ -1,0 +1,136 @@
+// The fields of a card. Each is saved when the person leaves it.
+
+const FIELD_LABELS = {
+  task: 'Title',
+  summary: 'Summary',
+  status: 'Status',
+  assignee: 'Assignee',
+  priority: 'Priority',
+  labels: 'Labels',
+  issueType: 'Task type',
+  progress: 'Progress',
+  estimateHours: 'Estimate',
+  spentHours: 'Spent',
+  deadline: 'Deadline',
+  finishedOn: 'Finished',
+  changeClass: 'Kind of change',
+  userFacing: 'Users notice it',
+};
+
+/**
+ * A control for the value `current` that the server holds under `name` in `group` ("set" or "evidence"), and
+ * its refusal. Only what is being typed stands in the form, so a change of the file shows unless one is typing.
+ */
+function savingControl(card, name, current, { group = 'set', ...options } = {}) {
+  const form = keptForm(`${group} ${card.key} ${name}`);
+  const held = Array.isArray(current) ? current.join(', ') : String(current ?? '');
+  const revert = () => Object.assign(form, { values: {}, refusal: null });
+  const save = async () => {
+    const typed = form.values.text;
+    if (typed === undefined) return;
+    const saved = typed === held || (await form.send(() => changeCard(card.key, { [group]: { [name]: typed } })));
+    if (saved && form.values.text === typed) revert();
+  };
+  const onkeydown = (event) => {
+    if (event.key === 'Escape') {
+      revert();
+      focusOn('panel');
+    }
+    if (event.key !== 'Enter') return null;
+    event.preventDefault();
+    return save();
+  };
+  const input = control({ text: form.values.text ?? held }, 'text', {
+    id: `${group}-${name}`,
+    'aria-invalid': form.refusal ? true : null,
+    'data-empty': options.type === 'date' && !held,
+    placeholder: group === 'set' ? '—' : null,
+    changed(text) {
+      form.values.text = text;
+      return options.options && save();
+    },
+    ...(options.options ? {} : { onblur: save, onkeydown }),
+    ...options,
+  });
+  return [input, refusalOf(form)];
+}
+
+function cardHeading(card) {
+  const summary = card.summary !== card.task ? card.summary : '';
+  return [
+    h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title' })),
+    savingControl(card, 'summary', summary, { rows: 1, 'aria-label': 'Summary', placeholder: 'Add a one-line summary' }),
+  ];
+}
+
+const property = (label, id, ...value) => h('div.property', { key: label }, h(id ? 'label' : 'span.name', { for: id }, label), h('div', value));
+
+function statusProperty(card) {
+  const moving = pendingMoves.get(card.key);
+  const shown = [icon(moving?.stage ?? cardIcon(card)), h('span', moving?.name ?? card.statusName)];
+  const entries = () => (nextStatuses(card).length ? moveEntries(card) : ['No status may follow this one']);
+  return property('Status', null, button(shown, null, { id: 'set-status', kind: 'quiet', 'aria-label': `Status: ${card.statusName}`, ...opensMenu(entries) }));
+}
+
+function labelsProperty(card) {
+  const entries = () => {
+    const { labels } = cardOf(card.key);
+    const flip = (label) => (labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label]);
+    return [
+      hub.labels.map((label) =>
+        ({ label, checked: labels.includes(label), stays: true, run: () => changeCard(card.key, { set: { labels: flip(label) } }) })),
+      { label: 'Manage labels…', icon: 'settings', run: () => go({ view: 'settings', tab: 'labels', card: '' }) },
+    ];
+  };
+  const shown = card.labels.length ? card.labels.map((label) => h('span.label', label)) : h('span.faint', 'None');
+  return property('Labels', null, button(shown, null, {
+    id: 'set-labels', kind: 'quiet', 'aria-label': `Labels: ${card.labels.join(', ') || 'none'}`, ...opensMenu(entries),
+  }));
+}
+
+function cardFields(card) {
+  const saving = (name, current, options, label = FIELD_LABELS[name]) =>
+    property(label, `set-${name}`, savingControl(card, name, current, options));
+  const hours = (name, current) =>
+    saving(name, current, { type: 'number', min: 0, step: 'any' }, `${FIELD_LABELS[name]}, hours`);
+  const needs = card.deps.map((key) => (cardOf(key)
+    ? h('a.needs', { href: cardLink(key), title: dotted(cardOf(key).task, cardOf(key).statusName) }, icon(cardIcon(cardOf(key))), key)
+    : h('span.needs', key)));
+  const packFields = (card.fieldsManifest ?? [])
+    .filter(({ id }) => !(id in FIELD_LABELS) && id in card.packFields)
+    .map((entry) => saving(entry.id, card.packFields[entry.id], { ...packControl(entry), disabled: !entry.writable }, entry.label));
+  const timed = isTimed() && !card.unscheduled;
+  return h('div.fields',
+    card.node ? nodeProperties(card) : statusProperty(card),
+    saving('assignee', card.assignee, { suggestions: hub.people, placeholder: 'Nobody' }),
+    hub.priorities.length > 0 && saving('priority', card.priority, { options: hub.priorities }),
+    labelsProperty(card),
+    saving('deadline', card.deadline, { type: 'date' }),
+    packFields,
+    !card.node && [
+      needs.length > 0 && property('Needs', null, needs),
+      saving('progress', card.progress, { type: 'number', min: 0, max: 100 }, 'Progress, %'),
+      timed && [hours('estimateHours', card.estimated ? card.est : ''), hours('spentHours', card.spent || '')],
+      card.bucket === 'done' && saving('finishedOn', card.finish, { type: 'date' }),
+      hub.taskTypes.length > 0 && saving('issueType', card.issueType, { options: hub.taskTypes }),
+      saving('changeClass', card.changeClass, { options: changeKindChoices() }),
+      saving('userFacing', card.userFacing, { options: YES_OR_NO }),
+    ]);
+}
+
+const YES_OR_NO = [['yes', 'Yes'], ['no', 'No']];
+const changeKindChoices = () => hub.changeKinds.map((kind) => [kind, capital(kind)]);
+
+function cardEvidence(card) {
+  const wanted = wantedEvidence.get(card.key) ?? [];
+  const entry = (described) => {
+    const { id, label, required, type } = described;
+    const missing = card.evidenceMissing.includes(id) && wanted.includes(id);
+    const files = type === 'file' && { suggestions: card.files.map((file) => file.rel), placeholder: 'A file attached below, or where it lies' };
+    return h('div.field', { key: id },
+      h('label', { for: `evidence-${id}` }, label, required && h('span.faint', ' · needed for review')),
+      savingControl(card, id, card.evidence[id], { group: 'evidence', ...packControl(described), ...files, ...(missing && { 'aria-invalid': true }) }),
+      missing && h('p.refusal', { mounted: (line) => line.scrollIntoView({ block: 'nearest' }) }, icon('warning'), 'This is missing.'));
+  };
+  return card.evidenceManifest && h('section.part.evidence', h('header', h('h3', 'Evidence')), h('div.stack', card.evidenceManifest.map(entry)));
+}

@@ -1,0 +1,84 @@
+// The chat: a drawer that every view can open.
+
+let chatOpen = false;
+/** The chat that the server is told to forget; it is not asked about any more. */
+let endedChat = '';
+
+/** The hub's newest chat with all its events; null without one. */
+function currentChat() {
+  const id = served('chat').data?.chat;
+  return !id || id === endedChat ? null : served(route`chat/${id}`, {
+    ...WHILE_RUNNING,
+    query: (chat) => `?after=${chat?.next ?? 0}`,
+    merge: (chat, news) => ({ ...news, events: [...(chat?.events ?? []), ...news.events] }),
+  }).data;
+}
+
+function toggleChat() {
+  chatOpen = !chatOpen;
+  focusOn(chatOpen ? 'chat-message' : 'chat-button');
+}
+
+function chatEvent({ kind, text, author }) {
+  switch (kind) {
+    case 'user': return h('div.said', text);
+    case 'steer': return h('div.said', h('span.faint', `Remark by ${author}`), text);
+    case 'text': return markdown(text);
+    case 'error': return note('danger', failureText(text));
+    default: return h(kind === 'tool' ? 'p.live' : 'p.aside', text);
+  }
+}
+
+/** Follows new lines, unless the person has scrolled up to read. */
+function followsEnd(name) {
+  const view = keep(`end of ${name}`, () => ({ atEnd: true }));
+  return {
+    onscroll: ({ target }) => (view.atEnd = target.scrollHeight - target.scrollTop - target.clientHeight < 24),
+    drawn: (list) => view.atEnd && (list.scrollTop = list.scrollHeight),
+  };
+}
+
+function freshChatDialog() {
+  openDialog({
+    title: 'Start afresh?',
+    text: 'The assistant forgets this conversation. Cards that it wrote stay.',
+    submit: 'Start afresh',
+    async work() {
+      endedChat = served('chat').data?.chat;
+      await post('chat', { reset: true }).finally(() => (endedChat = ''));
+    },
+  });
+}
+
+function chatDrawer() {
+  const chat = currentChat();
+  const working = isRunning(chat);
+  const form = keptForm('chat', { message: '' });
+  const send = async ({ message }) => {
+    await (working
+      ? post(route`chat/${chat.id}/steer`, { text: message })
+      : post('chat', { message, chat: chat?.id, model: preference('model'), effort: preference('effort') }));
+    // The person may have typed on.
+    form.values.message = form.values.message.replace(message, '');
+  };
+  const onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.ctrlKey || event.metaKey || event.isComposing) return;
+    event.preventDefault();
+    event.target.form.requestSubmit();
+  };
+  const placeholder = working ? 'Add a remark while it works…' : 'Ask about the project, or for a card…';
+  return h('aside.chat', { 'aria-label': 'Chat' },
+    h('header', h('h2', 'Chat'),
+      iconButton('trash', 'Start afresh', freshChatDialog, { disabled: working }),
+      iconButton('close', 'Close the chat', toggleChat)),
+    h('div.talk.scroller', { role: 'log', tabindex: 0, 'aria-label': 'Conversation', ...followsEnd('chat') },
+      chat?.events.length ? chat.events.map(chatEvent)
+        : emptyState('chat', 'Ask anything about this project', 'The assistant reads the hub and its code. It can write up a card for you, and changes no code.'),
+      working && h('div.working', icon('busy'), h('p.live', chat.live || 'Working…'))),
+    formOf('.composer', form, send,
+      refusalOf(form),
+      control(form.values, 'message', { id: 'chat-message', rows: 2, required: true, 'aria-label': 'Message', placeholder, onkeydown }),
+      h('div.actions',
+        working ? button('Stop', () => post(route`chat/${chat.id}/stop`), { icon: 'stop' }) : agentPicker(),
+        submitButton(form, '', { icon: 'send', 'aria-label': working ? 'Send the remark' : 'Send' }))));
+}

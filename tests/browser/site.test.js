@@ -1,0 +1,328 @@
+// Who does not work on the board reads the dashboard site: the real MkDocs, and its pages in a browser.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import fs from 'node:fs';
+import net from 'node:net';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { PNG, journey } from './board.js';
+import { Machine, barriers, launchBrowser, openPage, until } from './support.js';
+
+const browser = await launchBrowser();
+after(() => browser.close());
+
+const IN_REVIEW = 'lending/lend-without-the-paper-book/hand-out-and-take-back-tools/ts-5.html';
+/** The theme makes a data island anew as a plain script when it changes the page. */
+const NO_FAULT_OF_OURS = /Unexpected token ':'/;
+
+const filesBelow = (folder) => fs.readdirSync(folder, { recursive: true }).map((name) => path.join(folder, name));
+
+function write(hub, name, text) {
+  fs.mkdirSync(path.dirname(path.join(hub, name)), { recursive: true });
+  fs.writeFileSync(path.join(hub, name), text);
+}
+
+/** Gives the hub's site a port that nobody uses; its address. */
+async function useFreePort(hub) {
+  const server = net.createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  await once(server.close(), 'close');
+  const config = fs.readFileSync(path.join(hub, 'tarnvel.yml'), 'utf8');
+  write(hub, 'tarnvel.yml', config.replace(/^ {2}port: \d+/m, `  port: ${port}`));
+  return `http://127.0.0.1:${port}/`;
+}
+
+const rowsOf = (table) =>
+  table.evaluate(({ tBodies }) => [...tBodies[0].rows].map((row) => [...row.cells].map((cell) => cell.textContent.trim())));
+
+const answers = (url) => fetch(url).then((reply) => reply.text(), () => '');
+
+/** Builds the site, and expects every link, image, script and style sheet in it to lead somewhere. */
+function build(machine, hub) {
+  assert.match(machine.run('--hub', hub, 'site', 'build'), /^✔ site built/);
+  const dead = [];
+  for (const page of filesBelow(path.join(hub, 'site')).filter((file) => /(?<!404)\.html$/.test(file))) {
+    for (const [, address] of fs.readFileSync(page, 'utf8').matchAll(/<\w[^<>]* (?:href|src)="([^"#]+)/g)) {
+      if (address.startsWith('https://squidfunk.github.io/')) continue;
+      if (!fs.existsSync(path.resolve(path.dirname(page), decodeURIComponent(address)))) dead.push(`${page}: ${address}`);
+    }
+  }
+  assert.deepEqual(dead, []);
+  return (name) => fs.readFileSync(path.join(hub, 'site', name), 'utf8');
+}
+
+function onAMachine(name, steps) {
+  test(name, async () => {
+    const machine = new Machine();
+    try {
+      await steps(machine);
+    } finally {
+      await machine.close();
+    }
+  });
+}
+
+function newHub(machine, more) {
+  fs.writeFileSync(machine.path('answers.yml'), `id: move\nname: Move\nhub_name: hub\n${more}`);
+  machine.run('hub', 'create', machine.path('answers.yml'), '--in', machine.folder);
+  return machine.path('hub');
+}
+
+describe('a built site has no dead link', () => {
+  onAMachine('on the example, with either menu', (machine) => {
+    const hub = machine.makeExample();
+    build(machine, hub);
+    fs.appendFileSync(path.join(hub, 'mkdocs.yml'), 'extra:\n  tarnvel_nav: hierarchy\n');
+    assert.match(build(machine, hub)('about.html'), /TS-5 · Take a tool back at the desk/);
+  });
+
+  onAMachine('on a checklist', (machine) => {
+    const hub = newHub(machine, 'pack: checklist\n');
+    const card = (...words) => machine.run('--hub', hub, 'card', 'new', ...words);
+    card('M-1', '--type', 'story', '--section', 'closing', '--task', 'Leave it clean');
+    card('M-2', '--parent', 'M-1', '--task', 'Paint the hall');
+    const page = build(machine, hub);
+    assert.match(page('index.html'), /0 of 1 steps closed/);
+    assert.doesNotMatch(page('flow.html'), /Efficiency/);
+  });
+
+  onAMachine('without cards and deadline, or with broken cards', (machine) => {
+    const hub = newHub(machine, '');
+    assert.match(build(machine, hub)('index.html'), /no deadline set/);
+    write(hub, 'cards/a (1)/no yaml.md', '---\ncard: [\n---\n# One\n');
+    write(hub, 'cards/a (1)/latin.md', Buffer.from('---\ncard: {key: L-1}\n---\n# Straße\n', 'latin1'));
+    write(hub, 'cards/a (1)/odd.md', '---\ntitle: 5\nme: &me [*me]\ncard: {key: O-1, spentHours: .inf, 2025-01-01: x}\n---\n');
+    write(hub, 'cards/a (1)/ü #1.md', '---\ncard: {key: "G|1", task: Good}\n---\n# Good\n[Plan](../../docs/README.md)\n');
+    assert.match(build(machine, hub)('index.html'), />G\|1<\/a>/);
+  });
+});
+
+describe('a served site', () => {
+  const machine = new Machine();
+  let hub, url, server;
+
+  const ATTACK = 'document.body.dataset.hacked=1';
+  const MARKUP = `"><img src=x onerror=${ATTACK}>`;
+  const HOSTILE_CARD = `---
+title: '${MARKUP}'
+description: '${MARKUP}'
+card: {key: 'X-1${MARKUP}', status: To Test, task: '${MARKUP}', assignee: '${MARKUP}'}
+---
+# Hostile
+
+## Heading \`${MARKUP}\` &quot;&gt;&lt;img src=x onerror=${ATTACK}&gt;
+
+Returns List<string> from a <textarea> for <the person's name>.
+
+<script>${ATTACK}</script>
+
+<svg onload="${ATTACK}"></svg><iframe src="https://example.org/"></iframe>
+
+[Click](javascript:${ATTACK}) ![far](https://example.org/a.png) **styled**{: onclick="${ATTACK}" style="background:url(//example.org/a)" }
+
+![Screen](screen.png#w=120)
+
+The end.
+`;
+  const STORY = `---
+card: {key: X-2, task: Folded}
+---
+# Folded
+
+## 📝 Request
+> **Ines** · 2025-03-01
+>
+> Please.
+
+## Summary
+For developers.
+
+## Execution & Progress
+Rules.
+
+**Progress log:**
+- _2025-03-01 — first_
+- _2025-03-02 — second_
+`;
+
+  before(async () => {
+    hub = machine.makeExample();
+    write(hub, 'cards/odd/hostile.md', HOSTILE_CARD);
+    write(hub, 'cards/odd/screen.png', Buffer.from(PNG, 'base64'));
+    write(hub, 'cards/odd/folded.md', STORY);
+    url = await useFreePort(hub);
+    server = machine.start('--hub', hub, 'site', 'serve');
+    await until('the site', () => answers(url));
+  });
+  after(() => machine.close());
+
+  /** A visit that begins on the first page and leaves nothing in the browser's console. */
+  function visit(name, steps, options = {}) {
+    test(name, async () => {
+      const page = await openPage(browser, options);
+      try {
+        // With the sitemap the theme begins to change pages without loading them anew.
+        const [sitemap] = await Promise.all([page.waitForResponse(/sitemap\.xml$/), page.goto(url)]);
+        await sitemap.finished();
+        await steps(page);
+        assert.deepEqual(page.complaints.filter((text) => !NO_FAULT_OF_OURS.test(text)), []);
+      } finally {
+        await page.context().close();
+      }
+    });
+  }
+
+  async function follow(page, name, heading) {
+    await page.getByRole('link', { name, exact: true }).first().click();
+    await page.locator('h1', { hasText: heading }).waitFor();
+  }
+
+  const press = (page, name) => page.getByRole('button', { name }).click();
+
+  visit('tells the figures of the summary', async (page) => {
+    const summary = machine.run('--hub', hub, 'summary');
+    const text = await page.locator('article').innerText();
+    const [, left, total, needed] = summary.match(/(\S+h) of (\S+h) left · (\S+) workdays needed/);
+    const [, days, finish] = summary.match(/by (\d+) days? — forecast finish (.*)/);
+    for (const figure of [`remaining ${left} ≈ ${needed} working days; forecast finish ${finish}`, `estimate: ${total}`, `by ${days} days`]) {
+      assert.ok(text.includes(figure), figure);
+    }
+    const rows = await rowsOf(page.locator('table').first());
+    const sections = [...summary.matchAll(/^== (.+) \(.+\) — (\d+) card\(s\) · (\d+%) · (.*)/gm)];
+    assert.deepEqual(
+      rows.map((cells) => [...cells.slice(0, 7), cells[8]]),
+      sections.map(([, title, count, percent, stages]) => [title, count, ...stages.match(/\d+/g), percent]),
+    );
+  });
+
+  visit('filters the matrix by period', async (page) => {
+    const matrix = page.locator('[id$="-matrix-table"]');
+    const served = await answers(`${url}efficiency.html`);
+    const written = [...served.matchAll(/<tr><td><b>.*?<\/tr>/g)].map(([row]) => row.replace(/<[^>]*>/g, ''));
+    for (const way of [() => follow(page, 'Efficiency', 'Efficiency'), () => page.reload()]) {
+      await way();
+      await page.getByRole('button', { name: 'Last 3 days', pressed: true }).waitFor();
+      await press(page, 'All time');
+      assert.deepEqual((await rowsOf(matrix)).map((cells) => cells.join('')), written);
+    }
+
+    const { series } = JSON.parse(served.match(/\{"users":[^<]*/)[0]);
+    await press(page, 'Custom');
+    for (const end of ['from', 'to']) await page.getByLabel(end, { exact: true }).fill(Object.keys(series.tomas)[0]);
+    const [mira, tomas] = await rowsOf(matrix);
+    assert.equal(mira[1], '0');
+    assert.deepEqual(tomas, ['tomas', '1', '6h / 5h', '120%', '120%', '1.0', '5.0h', '125%', '150%', '1 of 1']);
+  });
+
+  visit('draws the charts', async (page) => {
+    const drawn = () => page.evaluate(() => [...document.querySelectorAll('canvas')].map((canvas) => {
+      const chart = window.Chart?.getChart(canvas);
+      const blank = Object.assign(document.createElement('canvas'), { width: canvas.width, height: canvas.height });
+      const inked = canvas.toDataURL() !== blank.toDataURL();
+      return chart && inked ? { points: chart.data.labels.length, lines: chart.data.datasets.map((line) => line.label) } : null;
+    }));
+    assert.equal(await page.evaluate(() => typeof Chart), 'undefined');
+    for (let round = 0; round < 2; round++) {
+      await follow(page, 'Daily efficiency', 'Daily efficiency');
+      await until('four charts', async () => (await drawn()).filter(Boolean).length === 4);
+      const [burndown, , tickets] = await drawn();
+      assert.deepEqual(burndown.lines, ['Remaining', 'Projected', 'Deadline']);
+      assert.deepEqual(tickets.lines, ['mira', 'tomas']);
+      await press(page, 'Month');
+      assert.ok((await drawn())[2].points <= 2 && tickets.points > 2);
+      await follow(page, 'Progress', 'Progress');
+    }
+  });
+
+  visit('remembers the view', async (page) => {
+    const open = (count) => until(`${count} open folds`, async () => (await page.locator('details[open]').count()) === count);
+    await page.getByText('To Do (').click();
+    await follow(page, 'X-2', 'Folded');
+    await page.getByRole('button', { name: 'Manager view', pressed: true }).waitFor();
+    await open(0);
+    await press(page, 'Developer view');
+    await open(2);
+    assert.deepEqual(await rowsOf(page.locator('table')), [['2025-03-02', 'second'], ['2025-03-01', 'first']]);
+    await page.reload();
+    await open(2);
+    await press(page, 'Manager view');
+    await open(0);
+  });
+
+  visit('says where to decide while no board runs', async (page) => {
+    await follow(page, 'TS-5', 'Take a tool back');
+    await page.locator('[data-key][data-bound]').waitFor();
+    await press(page, 'Revise');
+    await page.getByText('Write what must change first.').waitFor();
+    await press(page, 'Accept');
+    await page.getByText('Open this card on the local board to accept or revise it.').waitFor();
+  });
+
+  visit('runs nothing that a card says', async (page) => {
+    const unharmed = async () => assert.equal(await page.locator('[data-hacked], [onerror], [onclick], iframe').count(), 0);
+    await unharmed();
+    await page.goto(`${url}odd/hostile.html`);
+    await page.getByText("Returns List<string> from a <textarea> for <the person's name>.").waitFor();
+    for (const text of ['Click', 'styled', 'The end.']) await page.getByText(text, { exact: true }).click();
+    assert.equal(await page.locator('[data-key]').getAttribute('data-key'), `X-1${MARKUP}`);
+    assert.deepEqual(await page.getByAltText('Screen').evaluate((img) => [img.naturalWidth, img.width]), [1, 120]);
+    await page.getByRole('textbox', { name: 'Search' }).click();
+    await page.keyboard.type('onerror');
+    // The search answers only keys that are pressed after it has read its index.
+    await until('a result', async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()));
+    await unharmed();
+  });
+
+  for (const colorScheme of ['light', 'dark']) {
+    visit(`has no barriers in ${colorScheme}`, async (page) => {
+      for (const name of ['index.html', 'efficiency.html', 'daily-efficiency.html', 'odd/folded.html', IN_REVIEW]) {
+        await page.goto(url + name);
+        // The theme's search box is not ours to name.
+        assert.deepEqual((await barriers(page)).filter((line) => !line.includes('md-search')), [], name);
+      }
+    }, { colorScheme });
+  }
+
+  test('follows the cards, comes to rest, and ends with Ctrl-C', async () => {
+    write(hub, 'cards/odd/new.md', '---\ncard: {key: X-3, task: Brand new}\n---\n');
+    await until('the new card', async () => (await answers(url)).includes('Brand new'));
+    assert.deepEqual(await server.stop(), [0, null]);
+    assert.equal(await answers(url), '');
+
+    // A build that wrote anything here would set off the next one.
+    const times = () => filesBelow(path.join(hub, 'cards')).map((file) => `${file} ${fs.statSync(file).mtimeMs}`);
+    const earlier = times();
+    machine.run('--hub', hub, 'site', 'build');
+    assert.deepEqual(times(), earlier);
+  });
+});
+
+journey('Accept on the site opens that decision on the board', { prepare: (board) => useFreePort(board.hub) }, async (board, page) => {
+  const opened = async (action) => (await Promise.all([page.context().waitForEvent('page'), action()]))[0];
+  const site = await opened(() => board.press('Dashboards'));
+  await site.locator('.tarnvel-bar').first().waitFor();
+  const { sections } = await (await fetch(`${board.url.replace('/hub/', '/api/hub/')}/board`)).json();
+  assert.deepEqual(
+    (await rowsOf(site.locator('table').first())).map((cells) => cells.slice(0, 9).join()),
+    sections.map(({ title, stats: s }) =>
+      [title, s.total, s.todo, s.inprog, s.totest, s.revise, s.done, `${+s.est_left.toFixed(1)}h`, `${s.wpct}%`].join()),
+  );
+  await site.getByRole('link', { name: 'TS-5', exact: true }).click();
+  await site.locator('[data-key][data-bound]').waitFor();
+  await site.getByPlaceholder('Review comment').fill('Fine & dandy, 100% #1');
+  await site.getByPlaceholder('Your name').fill('Jo');
+
+  const sendingBack = await opened(() => site.getByRole('button', { name: 'Revise' }).click());
+  assert.equal(await sendingBack.locator('dialog[open] textarea').inputValue(), 'Fine & dandy, 100% #1');
+  await sendingBack.close();
+
+  const decision = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
+  await site.getByText('Confirm it on the board.').waitFor();
+  const dialog = decision.locator('dialog[open]', { hasText: 'TS-5' });
+  assert.equal(await dialog.getByLabel('Your name').inputValue(), 'Jo');
+  assert.match(board.card('TS-5'), /status: To Test/);
+  await dialog.getByRole('button', { name: 'Accept' }).click();
+  await until('the closed card', () => /status: Done/.test(board.card('TS-5')));
+  assert.match(board.card('TS-5'), /ACCEPTED.*Jo/);
+});
