@@ -1,0 +1,86 @@
+"""What the browser tests cannot tell: each rule of the guard, and an engine that fails."""
+import os
+import shutil
+import sys
+import unittest
+from types import SimpleNamespace
+from unittest import mock
+
+from mkdocs.exceptions import PluginError
+
+from tarnvel.guard import clean, escape_once
+from tarnvel.site_hooks import make_hooks
+
+OURS = "<script>\nours();\n</script>"
+
+
+class GuardTest(unittest.TestCase):
+    def test_keeps_what_can_do_no_harm(self):
+        for page in (
+            '<p class="a" data-x="&lt;" style="color:red">1 &lt; 2 <a href="https://a.example/a.md?b&amp;c">d</a></p>',
+            '<a href="../a%20b.html#c:d">e</a><a href="mailto:a@b.example">f</a><img src="a.png" width="4">',
+            '<ul><li>one<li>two</ul><input type="checkbox" disabled="">',
+            '<script type="application/json" id="a-data">{"users":["\\u003c"]}</script>',
+            OURS,
+        ):
+            self.assertEqual(clean(page, OURS), page)
+
+    def test_drops_attributes_that_run_load_or_lead_nowhere(self):
+        for attribute in (
+            "onclick=x()",
+            "/onclick='x()'",
+            'href=" Java\tScript:x()"',
+            'href="&#106;avascript&colon;x()"',
+            'href="data:text/html,x"',
+            'href="../../docs/plan.md#a"',
+            'src="https://a.example/a.png"',
+            'src="\\/a.example/a.png"',
+            'srcset="//a.example/a.png"',
+            'style="background:URL(a)"',
+            'style="background:u\\72l(a)"',
+            'id="__config"',
+            'name="body"',
+            'class="a mermaid"',
+            'data-md-component="source"',
+        ):
+            self.assertEqual(clean(f"<a {attribute}>x</a>", OURS), "<span>x</span>", attribute)
+
+    def test_shows_all_else_as_text(self):
+        for page in (
+            "List<string> and <a key, in short",
+            "a <textarea> and a </div>",
+            "<script>theirs()</script>",
+            '<script type="application/json" id="__config">{}</script>',
+            '<script type="application/json" id="a">{};theirs();{}</script>',
+            '<img src="x onerror=y()',
+            "<style>*{}</style><?php <![CDATA[",
+        ):
+            self.assertEqual(clean(page, OURS), page.replace("<", "&lt;").replace(">", "&gt;"))
+
+    def test_gives_up_a_tag_that_is_left_open(self):
+        self.assertEqual(clean("<p>a <b onclick=x()> c</p></b>", OURS), "<p>a &lt;b onclick=x()&gt; c</p>&lt;/b&gt;")
+
+    def test_leaves_no_second_reading(self):
+        page = '<textarea><b title="</textarea><img onerror=x()>">b</b></textarea><!-- <i> -->'
+        self.assertEqual(
+            clean(page, OURS), '<textarea><b title="&lt;/textarea&gt;&lt;img onerror=x()&gt;">b</b></textarea>'
+        )
+        self.assertEqual(escape_once("<\"&amp;&lt;"), "&lt;&quot;&amp;&lt;")
+
+
+class EngineTest(unittest.TestCase):
+    def test_a_failure_stops_the_build_with_its_reason(self):
+        page = SimpleNamespace(meta={})
+        for variables, reason in (
+            ({"TARNVEL_ENGINE": "", "PATH": ""}, "is not installed"),
+            ({"TARNVEL_ENGINE": "/no/such/program"}, "cannot be asked"),
+            ({"TARNVEL_ENGINE": shutil.which("true")}, "gave no reply|cannot be asked"),
+            ({"TARNVEL_ENGINE": PROGRAM}, "ConfigError: .*tarnvel.yml"),
+        ):
+            with mock.patch.dict(os.environ, variables), self.assertRaisesRegex(PluginError, reason):
+                make_hooks("/no/such/hub")[1]("", page=page)
+
+
+if __name__ == "__main__":
+    PROGRAM = sys.argv.pop(1)
+    unittest.main()

@@ -1,0 +1,136 @@
+"""Lets MkDocs call the engine, which runs beside it as `tarnvel site hooks HUB`."""
+import atexit
+import contextlib
+import json
+import math
+import os
+import re
+import shutil
+import subprocess
+import threading
+from collections.abc import Mapping
+
+from mkdocs.exceptions import PluginError
+
+from .guard import Guard, escape_once
+
+# Deep enough for all that the engine reads. Front matter may refer to itself without end.
+_MOST_LEVELS = 6
+
+
+def _plain(value, levels=_MOST_LEVELS):
+    """The value as JSON can hold it."""
+    if value is None or isinstance(value, (str, int)) or (isinstance(value, float) and math.isfinite(value)):
+        return value
+    if isinstance(value, Mapping):
+        return {str(key): _plain(item, levels - 1) for key, item in value.items()} if levels else None
+    if isinstance(value, (list, tuple)):
+        return [_plain(item, levels - 1) for item in value] if levels else None
+    return str(value)
+
+
+class _Engine:
+    """One child process, asked with a line of JSON and answering with one."""
+
+    def __init__(self, hub_dir):
+        self._hub_dir = os.fspath(hub_dir)
+        self._child = None
+        self._lock = threading.Lock()
+        atexit.register(self._stop)
+
+    def ask(self, message):
+        with self._lock:
+            try:
+                if self._child is None or self._child.poll() is not None:
+                    self._start()
+                self._child.stdin.write(json.dumps(_plain(message)).encode("ascii") + b"\n")
+                self._child.stdin.flush()
+                reply = json.loads(self._child.stdout.readline())
+            except OSError as error:
+                self._stop()
+                raise PluginError(f"the Tarnvel engine cannot be asked — {error}") from error
+            except ValueError as error:
+                self._stop()
+                raise PluginError("the Tarnvel engine gave no reply") from error
+        if not reply["ok"]:
+            raise PluginError(reply["error"])
+        for line in reply["print"]:
+            print(line, flush=True)
+        return reply
+
+    def _start(self):
+        self._stop()
+        program = os.environ.get("TARNVEL_ENGINE") or shutil.which("tarnvel") or shutil.which("dovrask")
+        if not program:
+            raise PluginError("the Tarnvel engine is not installed — neither tarnvel nor dovrask is on the PATH")
+        self._child = subprocess.Popen(
+            [program, "site", "hooks", self._hub_dir], stdin=subprocess.PIPE, stdout=subprocess.PIPE
+        )
+
+    def _stop(self):
+        child, self._child = self._child, None
+        if child is None:
+            return
+        try:
+            child.communicate(timeout=5)
+        except subprocess.TimeoutExpired:
+            child.kill()
+            child.wait()
+
+
+def _read_any_page(*_, page, **__):
+    """One file that is no UTF-8, or a link that leads nowhere, would end the whole build."""
+    try:
+        with open(page.file.abs_src_path, encoding="utf-8-sig", errors="replace") as source:
+            return source.read()
+    except OSError:
+        return ""
+
+
+def _apply(config, reply):
+    if "nav" in reply:
+        config["nav"] = reply["nav"]
+    for name in ("extra_css", "extra_javascript"):
+        config[name].extend(reply.get(name, ()))
+    # Without `font` every page would fetch its fonts from the internet.
+    changes = {"extra": reply.get("extra", {}), "theme": {**reply.get("theme", {}), "font": False}}
+    for name, entries in changes.items():
+        with contextlib.suppress(KeyError, TypeError):
+            for key, value in entries.items():
+                config[name][key] = value
+    # MkDocs leaves the source of a raw <img> alone: with folder addresses it would point one folder too deep.
+    config["use_directory_urls"] = False
+
+
+def _title(page, markdown):
+    # MkDocs gives up on the heading of a page that begins with a comment, and would say " dashboard".
+    heading = page.title == " dashboard" and re.search(r"^# (.+)", markdown, re.M)
+    return escape_once(heading[1] if heading else str(page.title))
+
+
+def make_hooks(hub_dir):
+    """The hooks `on_pre_build` and `on_page_markdown` of the hub in that folder."""
+    engine = _Engine(hub_dir)
+    guard = Guard()
+
+    def on_pre_build(config, **_):
+        theme = config["theme"]
+        message = {name: config[name] for name in ("docs_dir", "extra", "extra_css", "extra_javascript")}
+        message["theme"] = {name: theme[name] for name in ("logo", "font", "palette") if name in theme}
+        reply = engine.ask({"do": "pre_build", **message})
+        _apply(config, reply)
+        guard.script = reply["script"]
+        if guard not in config["markdown_extensions"]:
+            config["markdown_extensions"].append(guard)
+        readers = config["plugins"].events["page_read_source"]
+        if not readers:
+            readers.append(_read_any_page)
+
+    def on_page_markdown(markdown, page, **_):
+        reply = engine.ask({"do": "page", "markdown": markdown, "meta": page.meta})
+        # The theme prints both raw, and for <title> it unescapes the first unless there is the second.
+        page.title = _title(page, markdown)
+        page.meta = {"title": page.title}
+        return reply["markdown"]
+
+    return on_pre_build, on_page_markdown

@@ -1,0 +1,81 @@
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/render/efficiency/parts.h"
+
+namespace tarnvel::efficiency {
+namespace {
+
+/// 8 stays 8, and 8.0 stays 8.0.
+Value as_configured(const config::Number& number) {
+  const auto whole = parse_int(number.text);
+  return whole && static_cast<double>(*whole) == number.value ? Value(*whole) : Value(number.value);
+}
+
+}  // namespace
+
+bool is_finished(const cards::CardRecord& card) {
+  return card.finish && (card.bucket == "done" || card.bucket == "totest");
+}
+
+std::string developer_of(const cards::CardRecord& card) {
+  return card.assignee.empty() ? "(unassigned)" : card.assignee;
+}
+
+std::string name_cell(std::string_view name) {
+  return replace_all(escape_markup(one_line(name)), "|", "&#124;");
+}
+
+DailyTally _user_daily(const Cards& cards) {
+  DailyTally daily;
+  std::unordered_map<std::string, std::size_t> places;
+  for (const cards::CardRecord* card : cards) {
+    if (!is_finished(*card)) continue;
+    const auto [place, added] = places.try_emplace(developer_of(*card), daily.size());
+    if (added) daily.push_back({place->first, {}});
+    DayTally& day = daily[place->second].second[*card->finish];
+    ++day.finished;
+    if (card->spent > 0) {
+      day.spent += card->spent;
+      day.est += card->est;
+    }
+  }
+  return daily;
+}
+
+std::optional<Map> _daily_payload(const Config& cfg, const DailyTally& daily, std::optional<Date> today) {
+  if (daily.empty()) return std::nullopt;
+  Lines users, dates;
+  Map series;
+  std::set<Date> active;
+  for (const auto& [name, days] : daily) {
+    users.push_back(name);
+    Map tallies;
+    for (const auto& [day, tally] : days) {
+      active.insert(day);
+      tallies.set(date_text(day), List{tally.finished, round_to(tally.spent, 2), round_to(tally.est, 2)});
+    }
+    series.set(name, std::move(tallies));
+  }
+  std::ranges::sort(users);
+
+  const Date last = today.value_or(cfg.today());
+  for (Date day = *active.begin(); day <= last; day = add_days(day, 1)) {
+    if (weekday(day) < 5 || active.contains(day)) dates.push_back(date_text(day));
+  }
+  Map payload{{"users", users}, {"dates", dates}};
+  payload.set("series", std::move(series));
+  payload.set("hoursPerDay", as_configured(cfg.hours_per_dev_day));
+  return payload;
+}
+
+std::string data_island(const Config& cfg, std::string_view id_end, const Map& payload) {
+  return R"(<script type="application/json" id=")" + cfg.dom_prefix + std::string(id_end) + "\">" +
+         json_island(payload) + "</script>";
+}
+
+}  // namespace tarnvel::efficiency

@@ -1,0 +1,175 @@
+#include "tarnvel/site.h"
+
+#include <unordered_map>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/hierarchy.h"
+#include "tarnvel/render/common.h"
+
+namespace tarnvel::site {
+namespace {
+
+using cards::CardRecord;
+using config::Config;
+
+constexpr char CHART_JS[] = "chart.min.js";
+constexpr char TOKENS_CSS[] = "tokens.css";
+constexpr std::array<const char*, 2> PAGE_SCRIPTS = {"daily-efficiency.js", "review.js"};
+constexpr char ASSETS_IGNORED[] =
+    "/.gitignore\n/skin/\n/chart.min.js\n/daily-efficiency.js\n/review.js\n/tokens.css\n";
+
+/// The theme prints titles as they are, also into attributes.
+Value nav_entry(std::string_view title, Value target) {
+  Map entry;
+  entry.set(escape_attribute(collapse(title)), std::move(target));
+  return entry;
+}
+
+void add_page(List& nav, const Config& cfg, std::string_view title, const std::string& page) {
+  if (is_file(cfg.cards / page)) nav.push_back(nav_entry(title, page));
+}
+
+void add_group(List& nav, std::string_view title, List entries) {
+  if (!entries.empty()) nav.push_back(nav_entry(title, std::move(entries)));
+}
+
+/// The entries of one section, in which each of its cards stands once.
+class SectionNav {
+ public:
+  SectionNav(const Config& cfg, const cards::SectionCards& section) : cfg_(cfg), section_(section) {
+    for (const CardRecord& card : section.cards) unplaced_[card.key].push_back(&card);
+  }
+
+  List build() {
+    List nav;
+    add_page(nav, cfg_, "Dashboard", section_.section + "/_dashboard.md");
+    add_page(nav, cfg_, "Tracker", section_.section + "/_progress.md");
+    const auto tree = hierarchy::build_section(cfg_, section_.section, section_.cards);
+    std::unordered_map<std::string_view, const hierarchy::StoryEntry*> stories;
+    for (const hierarchy::StoryEntry& story : tree.stories) stories[story.id] = &story;
+
+    // With a single tier each node is an epic and a story at once.
+    if (cfg_.hierarchy.size() != 1) {
+      for (const hierarchy::EpicEntry& epic : tree.epics) {
+        List entries;
+        add_card(entries, epic.key);
+        for (const std::string& id : epic.stories) add_story(entries, *stories.extract(id).mapped());
+        add_group(nav, epic.title, std::move(entries));
+      }
+    }
+    for (const hierarchy::StoryEntry& story : tree.stories) {
+      if (stories.contains(story.id)) add_story(nav, story);
+    }
+    for (const CardRecord& card : section_.cards) add_card(nav, card.key);
+    return nav;
+  }
+
+ private:
+  void add_story(List& nav, const hierarchy::StoryEntry& story) {
+    List entries;
+    for (const std::string& key : story.keys) add_card(entries, key);
+    add_group(nav, story.title, std::move(entries));
+  }
+
+  /// The next card with that key, if one is left.
+  void add_card(List& nav, const std::string& key) {
+    auto& left = unplaced_.at(key);
+    if (left.empty()) return;
+    const CardRecord& card = *left.front();
+    left.erase(left.begin());
+    nav.push_back(
+        nav_entry(card.task.empty() ? key : key + " · " + card.task, shown_path(card.path, cfg_.cards)));
+  }
+
+  const Config& cfg_;
+  const cards::SectionCards& section_;
+  std::unordered_map<std::string_view, common::Cards> unplaced_;
+};
+
+std::vector<std::string> mkdocs_program() {
+  if (const auto mkdocs = which("mkdocs")) return {mkdocs->string()};
+  if (run({"python3", "-c", "import mkdocs"}).ok()) return {"python3", "-m", "mkdocs"};
+  throw RuntimeError("MkDocs is not installed — install mkdocs and mkdocs-material, then run this again");
+}
+
+Environment mkdocs_environment(const SiteOptions& options) {
+  Environment variables = environment();
+  const std::string others = env("PYTHONPATH");
+  variables["PYTHONPATH"] =
+      (data_folder() / "python").string() + (others.empty() ? "" : PATH_SEPARATOR + others);
+  variables["PYTHONDONTWRITEBYTECODE"] = "1";
+  variables["TARNVEL_ENGINE"] = own_program().string();
+  if (!options.board_url.empty()) variables[BOARD_URL_ENV] = options.board_url;
+  if (!options.stamp.empty()) variables[STAMP_ENV] = options.stamp;
+  if (options.shell && env(SKIN_ENV).empty()) variables[SKIN_ENV] = SKIN_SHELL;
+  return variables;
+}
+
+}  // namespace
+
+Value hierarchy_nav(const Config& cfg) {
+  List nav;
+  add_page(nav, cfg, "Progress", "index.md");
+  if (!common::is_checklist(cfg)) {
+    add_page(nav, cfg, "Efficiency", "efficiency.md");
+    add_page(nav, cfg, "Daily efficiency", "daily-efficiency.md");
+  }
+  if (cfg.flow_metrics) add_page(nav, cfg, "Flow intelligence", "flow.md");
+  add_page(nav, cfg, "Roadmap", "roadmap.md");
+  add_page(nav, cfg, "How the cards work", "about.md");
+  for (const cards::SectionCards& section : cards::collect(cfg)) {
+    add_group(nav, common::section_title(cfg, section.section), SectionNav(cfg, section).build());
+  }
+  return nav;
+}
+
+std::string back_link_md(std::string_view url, std::string_view stamp) {
+  const std::string built = stamp.empty() ? "" : " · <small>built " + escape_html(stamp) + "</small>";
+  return R"(<p><a class="tarnvel-board" href=")" + escape_html(url) + "\">⬅ Board</a>" + built + "</p>\n\n";
+}
+
+SiteCommand site_command(const fs::path& hub, std::string_view mode, const SiteOptions& options) {
+  if (!is_file(hub / "mkdocs.yml")) throw RuntimeError("this hub has no mkdocs.yml");
+  const std::string address = "127.0.0.1:" + std::to_string(config::load_config(hub).port);
+  SiteCommand command{mkdocs_program(), {}};
+  // Never `--strict`: older releases warn about settings that newer ones need.
+  if (mode == "serve") {
+    command.argv.insert(command.argv.end(), {"serve", "-f", "mkdocs.yml", "-a", address});
+  } else {
+    command.argv.insert(command.argv.end(), {"build", "-q", "-f", "mkdocs.yml"});
+  }
+  command.options.cwd = hub;
+  command.options.env = mkdocs_environment(options);
+  return command;
+}
+
+std::pair<bool, std::string> build_site(const fs::path& hub, const SiteOptions& options) {
+  const SiteCommand command = site_command(hub, "build", options);
+  const RunResult result = run(command.argv, command.options);
+  return {result.ok(), decode_lossy(result.out + result.err + result.error)};
+}
+
+std::vector<std::string> install_assets(const fs::path& docs_dir) {
+  const fs::path from = data_folder() / "site", to = docs_dir / "assets";
+  make_folders(to);
+  if (!tarnvel::exists(to / ".gitignore")) write_own(to / ".gitignore", ASSETS_IGNORED);
+  // In the source tree the library lies where the system's package put it.
+  _copy_changed(is_file(from / CHART_JS) ? from / CHART_JS : TARNVEL_CHART_JS, to / CHART_JS);
+  _copy_changed(data_folder() / "ui" / TOKENS_CSS, to / TOKENS_CSS);
+  std::vector<std::string> loaded;
+  for (const std::string script : PAGE_SCRIPTS) {
+    _copy_changed(from / script, to / script);
+    loaded.push_back("assets/" + script);
+  }
+  return loaded;
+}
+
+void _copy_changed(const fs::path& source, const fs::path& target) {
+  const std::string bytes = read_bytes(source);
+  if (!is_file(target) || read_bytes(target) != bytes) write_own(target, bytes, Flush::NO);
+}
+
+}  // namespace tarnvel::site

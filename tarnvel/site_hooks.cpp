@@ -1,0 +1,158 @@
+#include "tarnvel/site_hooks.h"
+
+#include <algorithm>
+#include <iostream>
+#include <vector>
+
+#include "tarnvel/base/console.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/config.h"
+#include "tarnvel/core/content.h"
+#include "tarnvel/engine.h"
+#include "tarnvel/render/injections.h"
+#include "tarnvel/site.h"
+
+namespace tarnvel::site_hooks {
+namespace {
+
+std::string variable(const char* name) { return std::string(trim(env(name))); }
+
+std::string extra_setting(const Map& config, std::string_view name) {
+  return folded(field_text(config.get("extra").get(name)));
+}
+
+Value& entry(Map& config, const std::string& name) {
+  if (Value* found = config.find(name)) return *found;
+  throw LookupError("the site's configuration has no " + name, name);
+}
+
+void add_once(Value& list, const std::string& path) {
+  if (!contains(list.list(), Value(path))) list.push_back(path);
+}
+
+std::string skin_path(std::string_view name) { return std::string(site::SKIN_DIR) + "/" + std::string(name); }
+
+void dress_theme(Map& theme) {
+  theme.set("logo", skin_path("logo.png"));
+  theme.set("font", false);
+  if (!theme.get("palette").is_list()) return;
+  std::ranges::stable_partition(theme["palette"].make_list(),
+                                [](const Value& palette) { return palette.get("scheme").text() == "slate"; });
+}
+
+void pre_build(const fs::path& hub, Map& config) {
+  const config::Config cfg = config::load_config(hub);
+  engine::build(cfg);
+  if (extra_setting(config, "tarnvel_nav") == site::NAV_HIERARCHY)
+    config.set("nav", site::hierarchy_nav(cfg));
+  if (_skin_on(config)) _apply_skin(config, entry(config, "docs_dir").text());
+  const std::string url = variable(site::BOARD_URL_ENV);
+  if (!url.empty()) config["extra"]["tarnvel_board_url"] = url;
+}
+
+std::string page_markdown(const fs::path& hub, std::string_view markdown, const Value& page) {
+  const std::string out =
+      image_width_html(injections::transform_page(config::load_config(hub), markdown, page.get("meta")));
+  const std::string url = variable(site::BOARD_URL_ENV);
+  return url.empty() ? out : site::back_link_md(url, variable(site::STAMP_ENV)) + out;
+}
+
+/// MkDocs' values reach us as plain JSON, so only what we changed may go back.
+Map changes(const Map& before, const Map& after) {
+  Map changed;
+  for (const char* name : {"nav", "extra", "theme"}) {
+    if (after.get(name) == before.get(name)) continue;
+    changed.set(name, after.get(name));
+    for (const auto& [key, old] : before.get(name).map()) {
+      if (after.get(name).get(key) == old) changed[name].make_map().erase(key);
+    }
+  }
+  for (const char* name : {"extra_css", "extra_javascript"}) {
+    for (const Value& path : after.get(name).list()) {
+      if (!contains(before.get(name).list(), path)) changed[name].push_back(path);
+    }
+  }
+  return changed;
+}
+
+Map answer(const fs::path& hub, const Map& message) {
+  const Hooks hooks = make_hooks(hub);
+  const std::string& task = message.get("do").text();
+  if (task == "page") return {{"markdown", hooks.on_page_markdown(message.get("markdown").text(), message)}};
+  if (task != "pre_build") throw ValueError("there is no hook " + literal(message.get("do")));
+
+  Map config = message;
+  const fs::path docs_dir = entry(config, "docs_dir").text();
+  hooks.on_pre_build(config);
+  for (const std::string& script : site::install_assets(docs_dir))
+    add_once(config["extra_javascript"], script);
+  Map reply = changes(message, config);
+  reply.set("script", injections::readmode_script(config::load_config(hub)));
+  return reply;
+}
+
+Map reply_to(const fs::path& hub, std::string_view line) {
+  try {
+    const Capture printed;
+    const Map result = answer(hub, json_parse(line).map());
+    const std::string text = printed.text();
+    const std::vector<std::string_view> lines = lines_any(text);
+    Map reply{{"ok", true}, {"print", List(lines.begin(), lines.end())}};
+    reply.merge(result);
+    return reply;
+  } catch (const std::exception& error) {
+    return refusal_payload(error_text(error));
+  }
+}
+
+}  // namespace
+
+Hooks make_hooks(const fs::path& hub_dir) {
+  return {std::bind_front(pre_build, hub_dir), std::bind_front(page_markdown, hub_dir)};
+}
+
+std::string image_width_html(std::string_view markdown) {
+  if (markdown.find("#w=") == markdown.npos) return std::string(markdown);
+  static const Pattern IMAGE_WIDTH_RE(
+      R"(^([ \t]*)!\[([^\]\n]*)\]\(([^)\t-\r\x1C-\x1F\x85\p{Z}]+)#w=(\d+)\)[ \t]*$)", Pattern::MULTILINE);
+  return IMAGE_WIDTH_RE.replace(markdown, [&](const Pattern::Match& match) {
+    const auto group = [&](std::size_t number) { return escape_html(group_text(markdown, match, number)); };
+    return group(1) + "<img alt=\"" + group(2) + "\" src=\"" + group(3) + "\" width=\"" + group(4) + "\">";
+  });
+}
+
+bool _skin_on(const Map& config) {
+  return folded(env(site::SKIN_ENV)) == site::SKIN_SHELL ||
+         extra_setting(config, "tarnvel_skin") == site::SKIN_SHELL;
+}
+
+void _apply_skin(Map& config, const fs::path& docs_dir) {
+  std::vector<fs::path> packaged;
+  try {
+    for (const auto name : site::SKIN_FILES)
+      packaged.push_back(content::service().ui_file(std::string(name)));
+  } catch (const content::ContentUnavailable& error) {
+    std::cout << "⚠ the site is built without the shell skin — " << error.what() << "\n";
+    return;
+  }
+  make_folders(docs_dir / site::SKIN_DIR);
+  for (std::size_t i = 0; i < packaged.size(); ++i) {
+    site::_copy_changed(packaged[i], docs_dir / skin_path(site::SKIN_FILES[i]));
+  }
+  add_once(entry(config, "extra_css"), skin_path("site-skin.css"));
+  add_once(entry(config, "extra_javascript"), skin_path("site-skin.js"));
+  if (config.get("theme").is_map()) dress_theme(config["theme"].make_map());
+}
+
+int hooks_main(const fs::path& hub, std::istream& in, std::ostream& out) {
+  for (std::string line; std::getline(in, line);) {
+    const std::string reply = json_line_ascii(reply_to(hub, line));
+    out << reply << std::endl;
+  }
+  return 0;
+}
+
+}  // namespace tarnvel::site_hooks
