@@ -1,0 +1,405 @@
+#include <atomic>
+
+#include "tarnvel/core/replan_watch.h"
+#include "tarnvel/door_rules.h"
+#include "tarnvel/release_verify.h"
+#include "tarnvel/runner/runner_fixture.h"
+
+namespace tarnvel::runner {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+using Jobs = RunnerTest;
+
+TEST_F(Jobs, go_from_pairing_to_done_and_the_ledger_tells_it_all) {
+  agent.plan({{{"say", "Reading the card."}},
+              {{"run", "echo \"actor=$TARNVEL_ACTOR\"; env"}},
+              {{"say", "One thing is open."}},
+              FakeAgent::ask(),
+              {{"write", (clone() / "notes.md").string()}, {"text", "SQLite it is\n"}},
+              {{"say", "Done:\n" + std::string(400, 'x')}}});
+  std::string printed =
+      command({"runner", "connect", "--cloud", cloud.url() + "/", "--code", PlayedCloud::CODE});
+  EXPECT_EQ(printed, "✔ paired with Acme Ltd (" + cloud.url() + ")\n0");
+  const std::string id = implement({{"teammate_handle", "Robin"}});
+  start();
+
+  const Value asked = question(id);
+  EXPECT_EQ(asked.get("preface").text(), "One thing is open.");
+  EXPECT_EQ(json_line(state().get("job")),
+            R"({"id": "job-1", "type": "implement", "label": "card SH-1", "hub": "Shop"})");
+  cloud.answer(asked.get("qid"), {{"Which database?", "SQLite"}});
+  EXPECT_EQ(outcome(id), "done: Done:\n" + std::string(294, 'x'));
+  EXPECT_THAT(trail(id), ElementsAre("Reading the card.", "▸ Bash", "One thing is open.", "▸ Write notes.md",
+                                     "Done:", std::string(400, 'x'), "✔ the hub's changes are pushed"));
+  EXPECT_THAT(agent.log(), AllOf(HasSubstr("Run the implement-ai-card playbook for SH-1"),
+                                 HasSubstr("actor=Robin"), HasSubstr(R"("Which database?": "SQLite")")));
+  EXPECT_EQ(testing::git(cloud.repository(), {"show", "main:notes.md"}), "SQLite it is");
+  EXPECT_EQ(testing::git(cloud.repository(), {"log", "-1", "--format=%an: %s"}),
+            "Robin: card SH-1 (cloud job job-1)");
+
+  const Value record = job_ledger::record(_audit_root(), id);
+  EXPECT_EQ(record.get("status").text(), "done");
+  EXPECT_EQ(record.get("argv").list().size(), 1u);
+  EXPECT_THAT(record.get("prompt").text(), HasSubstr("Request of ada"));
+  EXPECT_THAT(json_line(record.get("stdin_after")), HasSubstr("SQLite"));
+  EXPECT_EQ(record.get("trail_sent"), Value(trail(id)));
+  EXPECT_THAT(json_line(record.get("questions")), HasSubstr(R"("answered_by": "bo", "closed": true)"));
+  EXPECT_EQ(record.get("answer_full").text().size(), 406u);
+  std::size_t bytes = 0;
+  const std::string received = cloud.received();
+  for (const std::string_view line : lines_lf(received)) {
+    if (line.starts_with("/api/runner/jobs/")) bytes += line.size() - line.find(' ') - 1;
+  }
+  EXPECT_EQ(record.get("bytes_sent"), Value(bytes));
+  EXPECT_THAT(command({"runner", "ledger"}), HasSubstr("acme     job-1  implement  done    ada  7"));
+  EXPECT_EQ(command({"runner", "ledger", "job-"}), json_pretty(record) + "\n0");
+
+  // The next job is another person's.
+  agent.plan({{{"run", "echo \"then=$TARNVEL_ACTOR.\""}}});
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(agent.log(), HasSubstr("then=."));
+
+  printed += stop();
+  EXPECT_THAT(printed + agent.log() + cloud.received(), Not(HasSubstr(PlayedCloud::TOKEN)));
+  EXPECT_THAT(printed, AllOf(Not(HasSubstr("Reading")), Not(HasSubstr(PlayedCloud::CODE))));
+  for (const auto& entry : fs::recursive_directory_iterator(machine.path())) {
+    if (HOST_STYLE == Style::POSIX && is_inside(entry, _audit_root())) {
+      EXPECT_EQ(entry.status().permissions() & ~fs::perms::owner_all, fs::perms::none) << entry;
+    }
+    if (!entry.is_regular_file() || entry.path().filename() == "pairings.json") continue;
+    EXPECT_THAT(read_bytes(entry), Not(HasSubstr(PlayedCloud::TOKEN))) << entry;
+  }
+}
+
+TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
+  const std::string label = "Use ```LEAK_label```";
+  const List options = {Map{{"label", label}, {"description", "```\nLEAK_description\n```"}},
+                        Map{{"label", "Use ```LEAK_other```"}}};
+  std::vector<Map> steps;
+  for (const char* text :
+       {"Fenced:\n```py\nLEAK_between\n```", "Windows:\r\n~~~\r\nLEAK_crlf\r\n~~~\r\n",
+        "Tree:\n```\n├ LEAK_symbol\n→ LEAK_arrow\nLEAK_after\n```",
+        "Indented:\n    LEAK_1\n    LEAK_2\n    LEAK_3", "Element: <pre>\nLEAK_pre\n</pre>"}) {
+    steps.push_back({{"say", text}});
+    steps.push_back({{"run", "echo LEAK_command quotes=$TARNVEL_NO_CODE_QUOTES"}});
+  }
+  steps.insert(
+      steps.end(),
+      {{{"say", "Two messages:\n```\nLEAK_first"}},
+       {{"sleep", 0.2}},
+       {{"say", "LEAK_second\n```\nWhich?"}},
+       {{"ask", List{Map{{"question", "This?\n~~~\nLEAK_question\n~~~"}, {"options", options}}}}},
+       {{"say", "Cut: " + std::string(260, 'x') + " <pre>LEAK_cut\n" + std::string(99, 'y') + "</pre>"}}});
+  agent.plan(steps);
+  const std::string id = implement({{"no_code_quotes", true}});
+  start();
+
+  const Value asked = question(id), first = asked.get("questions").list().at(0);
+  EXPECT_EQ(asked.get("preface").text(),
+            "Two messages:\n[code omitted by the workspace setting — 2 lines]\nWhich?");
+  cloud.answer(asked.get("qid"), {{"Something else?", "no"}});
+  EXPECT_TRUE(eventually(
+      [&] { return contains(trail(id), "⚠ the answer does not fit the question, which stays open"); }));
+  cloud.answer(asked.get("qid"),
+               {{first.get("question").text(), first.get("options").list().at(1).get("label")}});
+  EXPECT_THAT(outcome(id), StartsWith("done: Cut: xxx"));
+  EXPECT_THAT(agent.log(),
+              AllOf(HasSubstr("quotes=1"), HasSubstr(R"(LEAK_question\n~~~": "Use ```LEAK_other```")")));
+  EXPECT_THAT(trail(id), AllOf(Contains("Windows:"),
+                               Contains("Element: [code omitted by the workspace setting — 1 line]")));
+  EXPECT_THAT(job_ledger::record(_audit_root(), id).get("answer_full").text(), HasSubstr("LEAK_cut"));
+
+  // An agent that fails may quote code too, and so may one whose answer cannot be used.
+  const std::string failure =
+      json_line(Map{{"type", "result"}, {"is_error", true}, {"result", "~~~\nLEAK_error\n~~~"}});
+  if (HOST_STYLE == Style::POSIX && is_dir("/proc/self/fd")) {
+    agent.plan({{{"run", "printf '%s\\n' '" + failure + "' >/proc/$PPID/fd/1"}}, {{"exit", 1}}});
+    EXPECT_THAT(outcome(implement({{"no_code_quotes", true}})), StartsWith("failed: [code omitted"));
+  }
+  agent.plan({{{"say",
+                "```json\n"
+                R"({"cards": [], "note": "~~~\nLEAK_answer\n~~~"})"
+                "\n```"}}});
+  EXPECT_EQ(
+      outcome(cloud.offer("intake", {{"key", "SH-2"}, {"mode", "breakdown"}, {"no_code_quotes", true}})),
+      "failed: the agent's answer holds no cards");
+
+  EXPECT_THAT(cloud.received() + json_line(build_report(read_pairings().front(), "")),
+              Not(HasSubstr("LEAK")));
+}
+
+TEST_F(Jobs, of_every_kind_reach_their_door) {
+  replan_watch::SectionGrade change;
+  change.after = "in blue";
+  replan_watch::write_record(config::load_config(cloud.teammate.path()), "SH-2", {change},
+                             {"ada", "material", {"SH-4"}});
+  cloud.teammate.write("docs/execution-plan.md", "# Plan\n");
+  cloud.teammate_pushes();
+  start();
+  const struct {
+    const char *type, *params, *says, *told, *outcome;
+  } cases[] = {
+      {"chat", R"({"text": "How are we doing?"})", "Well.", "How are we doing?", "done: Well."},
+      {"implement", R"({"card_key": "SH-2", "mandate": "ground"})", "Grounded.", "ground-card",
+       "done: Grounded."},
+      {"intake", R"({"key": "SH-2", "mode": "breakdown-ground"})", "Again.", "ground-card", "done: Again."},
+      {"intake", R"({"key": "SH-2", "mode": "breakdown"})", "No JSON.", "SH-2", "failed: "},
+      {"intake", R"({"key": "SH-9"})", "", "", "failed: SH-9 not found"},
+      {"scopecheck", R"({"key": "SH-2"})", R"({"cards": [{"key": "SH-4", "outdated": true}]})", "in blue",
+       "done: {"},
+      {"scopecheck", R"({"key": "SH-2"})", "No verdict.", "in blue", "failed: "},
+      {"scopecheck", "{}", "", "", "failed: the job names no key"},
+      {"communicate", R"({"tag": "v1.0", "keys": ["SH-3"]})", "Written.", "release-notes", "done: Written."},
+      {"discovery", R"({"requirement": "A shop for hats"})", "No plan.", "A shop for hats",
+       "failed: the agent's answer holds no"},
+      {"intake", R"({"key": "SH-2"})", R"({"readback": "You want to be paid."})", "Checkout", "done: "},
+      {"knowledge", R"({"mode": "full"})", "Built.", "", "done: Built."},
+  };
+  for (const auto& row : cases) {
+    const std::size_t told_before = agent.log().size();
+    agent.plan({{{"say", row.says}}});
+    EXPECT_THAT(outcome(cloud.offer(row.type, json_parse(row.params).map())), StartsWith(row.outcome))
+        << row.params;
+    EXPECT_THAT(agent.log().substr(told_before), HasSubstr(row.told)) << row.params;
+  }
+}
+
+TEST_F(Jobs, whose_agent_dies_or_is_missing_have_failed) {
+  agent.plan({{{"say", "All is well."}}, {{"exit", 3}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "failed: the agent ended without an answer (exit 3)");
+  EXPECT_EQ(outcome(cloud.offer("chat", {{"text", "Hi"}})),
+            "failed: the agent ended without an answer (exit 3)");
+  EXPECT_THAT(outcome(implement({}, {{"hub_guid", "no-such-hub"}})),
+              StartsWith("failed: the hub could not be cloned: "));
+  EXPECT_THAT(list_names(clone().parent_path()), ElementsAre("SH-0d9f3c1e"));
+  stop();
+
+  const testing::NoAgent no_agent;
+  start();
+  EXPECT_TRUE(becomes("needs-agent-update"));
+  EXPECT_EQ(json_line(cloud.posts("claim").back().get("types")), R"(["hostlist", "hostkey"])");
+  EXPECT_THAT(outcome(implement()), StartsWith("failed: no local Claude Code found"));
+}
+
+TEST_F(Jobs, that_the_machine_does_not_allow_are_refused) {
+  set_allow({PlayedCloud::GUID, "../../outside"}, {"implement", "keygen"});
+  start();
+  EXPECT_EQ(outcome(cloud.offer("keygen", {})),
+            "refused: this engine does not carry out jobs of the type 'keygen'");
+  EXPECT_EQ(outcome(cloud.offer("chat", {})),
+            "refused: this machine does not accept jobs of the type 'chat'");
+  EXPECT_EQ(outcome(implement({}, {{"hub_guid", "another-hub"}})),
+            "refused: this machine does not accept jobs for this project");
+  EXPECT_EQ(outcome(implement({}, {{"hub_guid", "../../outside"}, {"id", "../a b"}})),
+            "refused: the job names no valid project id");
+  EXPECT_EQ(json_line(cloud.posts("claim").front().get("types")), R"(["implement"])");
+  EXPECT_EQ(job_ledger::record(_audit_root(), "job-2").get("status").text(), "refused");
+  EXPECT_EQ(agent.log(), "");
+}
+
+TEST_F(Jobs, need_a_proof_that_fits_them_when_the_machine_says_so) {
+  machine.write("machine.json", R"({"job_proof": "required"})");
+  start();
+  const auto chat = [&](const char* text, const char* nonce, const char* signer = "ada's key",
+                        std::int64_t age = 0) {
+    const Map body = {{"message", "Hi"}};
+    const std::int64_t ts = wall_now().time_since_epoch().count() / 1'000'000 - age;
+    const std::string message = door_rules::message(PlayedCloud::GUID, "chat", body, ts, nonce);
+    const Map proof = {{"door", "chat"},
+                       {"body", body},
+                       {"ts", ts},
+                       {"nonce", nonce},
+                       {"key", base64(release_verify::public_key("ada's key"))},
+                       {"signature", base64(release_verify::sign(message, signer))}};
+    return outcome(cloud.offer("chat", {{"text", text}}, {{"proof", proof}}));
+  };
+  const auto is_bad = StartsWith("refused: the proof of this job is bad: ");
+  EXPECT_EQ(outcome(implement()), "refused: this machine takes only jobs that their requester has signed");
+  EXPECT_THAT(outcome(implement({}, {{"proof", "trust me"}})), is_bad);
+  EXPECT_THAT(chat("Hi", "n1", "a forger's key"), is_bad);
+  EXPECT_THAT(chat("Delete it all", "n2"), is_bad);
+  EXPECT_THAT(chat("Hi", "n3", "ada's key", 2 * door_rules::MAX_AGE_S), is_bad);
+  EXPECT_TRUE(people_rows().empty());
+
+  EXPECT_THAT(chat("Hi", "n4"), HasSubstr("has not yet accepted"));
+  EXPECT_TRUE(accept_person("u1"));
+  EXPECT_THAT(chat("Hi", "n4"), is_bad);
+  EXPECT_EQ(agent.log(), "");
+  EXPECT_EQ(chat("Hi", "n5"), "done: Finished.");
+}
+
+TEST_F(Jobs, stop_at_the_kill_flag_their_time_limit_and_the_runners_end) {
+  agent.plan({{{"write", (clone() / "half.md").string()}, {"text", ""}}, {{"sleep", 600}}});
+  const auto at_work = [&](const std::string& id) {
+    return eventually([&] { return contains(trail(id), "▸ Write half.md"); });
+  };
+  write_text(_kill_flag(), "");
+  start();
+
+  std::string id = implement();
+  EXPECT_TRUE(at_work(id)) << "a flag older than the job";
+  write_text(_kill_flag(), id);
+  EXPECT_EQ(outcome(id), "stopped: stopped on the runner's machine");
+  EXPECT_FALSE(is_file(_kill_flag()));
+
+  id = implement({{"max_seconds", 1}});
+  write_text(_kill_flag(), "another job");
+  EXPECT_EQ(outcome(id), "stopped: stopped after 1 s");
+
+  id = implement();
+  EXPECT_TRUE(at_work(id));
+  stop();
+  EXPECT_EQ(outcome(id), "stopped: the runner was stopped");
+  EXPECT_EQ(testing::git(cloud.repository(), {"rev-list", "--count", "main"}), "1");
+}
+
+TEST_F(Jobs, are_stopped_while_the_cloud_keeps_the_runner_waiting) {
+  agent.plan({{{"say", "Starting."}}, {{"run", "true"}}, {{"sleep", 600}}});
+  const auto asked = std::make_shared<Event>(), released = std::make_shared<Event>();
+  cloud.meddle([=](HttpExchange& request) {
+    if (!request.target().ends_with("/trail")) return false;
+    asked->set();
+    released->wait(60);
+    return false;
+  });
+  start();
+  const std::string id = implement();
+  EXPECT_TRUE(asked->wait(60));
+  write_text(_kill_flag(), "");
+  EXPECT_TRUE(eventually([] { return !is_file(_kill_flag()); }));
+  EXPECT_EQ(cloud.posts("jobs/job-1/trail").size(), 0u);
+  released->set();
+  EXPECT_THAT(outcome(id), StartsWith("stopped"));
+}
+
+TEST_F(Jobs, lose_no_line_and_no_outcome_to_a_cloud_that_comes_and_goes) {
+  agent.plan({{{"say", "One."}}, FakeAgent::ask(), {{"say", "Two."}}});
+  cloud.meddle([count = std::make_shared<std::atomic<int>>()](HttpExchange& request) {
+    const int turn = request.target().find("/jobs/") == std::string::npos ? 2 : (*count)++ % 3;
+    if (turn == 0) request.reply(503, {}, "<html>");
+    return turn < 2;
+  });
+  start();
+  const std::string id = implement();
+  cloud.answer(question(id).get("qid"), {{"Which database?", "SQLite"}});
+  EXPECT_EQ(outcome(id), "done: Two.");
+  EXPECT_THAT(trail(id), ElementsAre("One.", "Two."));
+  const Value record = job_ledger::record(_audit_root(), id);
+  EXPECT_EQ(record.get("trail_sent"), Value(trail(id)));
+  EXPECT_EQ(record.get("questions").list().at(0).get("answered_by").text(), "bo");
+
+  agent.plan({});
+  cloud.meddle([](HttpExchange& request) {
+    if (!request.target().ends_with("/status")) return false;
+    request.reply(410, {}, R"({"error": "no such job"})");
+    return true;
+  });
+  implement();
+  EXPECT_TRUE(eventually([] {
+    return state().get("last_error").text() == "the outcome of job job-2 was not delivered: no such job";
+  }));
+  EXPECT_EQ(job_ledger::record(_audit_root(), "job-2").get("reason").text(),
+            "the cloud was not told: no such job");
+}
+
+TEST_F(Jobs, run_without_a_ledger_that_cannot_be_written) {
+  machine.write("ledger", "a file in its way");
+  start();
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
+  EXPECT_THAT(state().get("audit_note").text(), StartsWith("job job-1 is not in the ledger: "));
+}
+
+TEST_F(Jobs, use_the_persons_clone_and_push_only_what_they_changed) {
+  pair();
+  const testing::Folder work;
+  const fs::path hub = resolve(work / "SH-0d9f3c1e");
+  EXPECT_EQ(command({"clone", cloud.hub_url()}, "", work.path()), "✔ cloned to " + hub.string() + "\n0");
+  write_text(hub / "private.md", "not for others");
+  agent.plan({{{"write", (hub / "notes.md").string()}, {"text", "shared"}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(testing::git(cloud.repository(), {"ls-tree", "--name-only", "main"}),
+              AllOf(HasSubstr("notes.md"), Not(HasSubstr("private.md"))));
+  EXPECT_FALSE(is_dir(clone()));
+
+  // The same hub id at another cloud is another hub.
+  testing::git(hub, {"remote", "set-url", "origin", replace_all(cloud.hub_url(), "127.0.0.1", "localhost")});
+  agent.plan({});
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_TRUE(is_file(clone() / "notes.md"));
+}
+
+TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
+  agent.plan({{{"write", (clone() / "ours.md").string()}, {"text", ""}}, agent.hold()});
+  start();
+  const std::string id = implement();
+  EXPECT_TRUE(agent_is_told("implement-ai-card"));
+  cloud.teammate.write("theirs.md", "");
+  cloud.teammate_pushes();
+  agent.release();
+  EXPECT_EQ(outcome(id), "done: ");
+  EXPECT_THAT(testing::git(cloud.repository(), {"ls-tree", "--name-only", "main"}),
+              AllOf(HasSubstr("ours.md"), HasSubstr("theirs.md")));
+
+  testing::write_program(cloud.repository() / "hooks" / "pre-receive",
+                         "#!/bin/sh\necho closed for today; exit 1\n");
+  agent.plan({{{"write", (clone() / "more.md").string()}, {"text", ""}}});
+  const std::string next = implement();
+  outcome(next);
+  EXPECT_THAT(trail(next).back(),
+              AllOf(StartsWith("⚠ the hub's changes are not pushed: "), HasSubstr("closed for today")));
+}
+
+TEST_F(Jobs, start_from_the_clouds_hub_even_after_a_conflict) {
+  agent.plan({{{"write", (clone() / "notes.md").string()}, {"text", "ours"}}, agent.hold()});
+  start();
+  const std::string id = implement();
+  EXPECT_TRUE(agent_is_told("implement-ai-card"));
+  cloud.teammate.write("notes.md", "theirs");
+  cloud.teammate_pushes();
+  agent.release();
+  outcome(id);
+  EXPECT_THAT(trail(id).back(), StartsWith("⚠ the hub's changes are not pushed: "));
+
+  agent.plan({});
+  const std::string next = implement();
+  outcome(next);
+  EXPECT_EQ(read_bytes(clone() / "notes.md"), "theirs");
+  ASSERT_THAT(trail(next), ElementsAre(HasSubstr("kept on the runner's machine, in the branch ")));
+  const std::string line = trail(next).front();
+  EXPECT_EQ(testing::git(clone(), {"show", line.substr(line.rfind(' ') + 1) + ":notes.md"}), "ours");
+}
+
+TEST_F(Jobs, for_the_git_host_use_the_machines_sign_in) {
+  HttpServer service(0, [](HttpExchange& request) {
+    request.reply(
+        200, {},
+        R"({"username": "ada", "id": 7, "values": [{"slug": "w", "workspace": {"slug": "w"}, "full_name": "w/shop"}]})");
+  });
+  service.start();
+  const testing::Env api("TARNVEL_BITBUCKET_API", "http://127.0.0.1:" + std::to_string(service.port()));
+  start();
+  EXPECT_THAT(outcome(cloud.offer("hostlist", {})), StartsWith("failed: this machine is not signed in"));
+  EXPECT_EQ(command({"runner", "host", "bitbucket", "--email", "a@b"}, "host-secret\n"),
+            "✔ this machine is signed in to Bitbucket as ada\n0");
+
+  EXPECT_EQ(outcome(cloud.offer("hostlist", {})), "done: repositories listed: 1");
+  EXPECT_THAT(json_line(cloud.posts("jobs/job-2/status").back().get("result")), HasSubstr("w/shop"));
+  EXPECT_EQ(outcome(cloud.offer(
+                "hostkey",
+                {{"url", "git@bitbucket.org:w/shop.git"}, {"title", "CI"}, {"pubkey", "ssh-ed25519 A"}})),
+            "done: deploy key added to w/shop");
+  EXPECT_THAT(cloud.received(), Not(HasSubstr("host-secret")));
+  EXPECT_EQ(command({"runner", "host", "bitbucket", "--forget"}),
+            "✔ this machine is signed out of bitbucket\n0");
+}
+
+}  // namespace
+}  // namespace tarnvel::runner

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnvel/core/harness.h"
+#include "tarnvel/runner/courier.h"
+
+/// What the cloud sees of a job while it runs: the agent's words, its steps, its questions.
+namespace tarnvel::runner {
+
+/// Listens to this process's agents while it lives. For one thread.
+///
+/// It is made from their events, never from the job's own lines: those are flattened, so that code can no
+/// longer be told from words, and quote commands and answers.
+class Trail {
+ public:
+  /// `ledger`, which may be null, is told how the agents are started and what they are told.
+  Trail(Courier& courier, std::shared_ptr<job_ledger::JobLedger> ledger);
+  ~Trail();
+  Trail(const Trail&) = delete;
+  Trail& operator=(const Trail&) = delete;
+
+  /// A step of the runner's own: a symbol such as "⚠", and what it has to say.
+  void step(std::string_view head, std::string_view detail = "");
+  /// Files of this folder are named from there.
+  void set_hub(const fs::path& hub) { hub_ = hub; }
+  /// Under which the job's questions are filed.
+  void follow_questions(std::string lane, std::string owner);
+
+  /// Posts what is new and passes answers on. False when something is left for the next call, since the cloud
+  /// did not take it.
+  bool exchange();
+  /// The agents have ended: what they said last is complete.
+  void close();
+
+  /// Both as the agent wrote them.
+  const std::string& last_passage() const { return last_passage_; }
+  const std::optional<harness::AgentEvent>& last_result() const { return last_result_; }
+
+ private:
+  class Inbox;
+
+  void take_events();
+  /// Gives the passage, cleaned.
+  std::string end_passage();
+  void add_line(std::string_view line);
+  void post_lines();
+  void pass_on(const Value& answer);
+  /// The reply; null when the cloud refuses the post for good, which is then given up.
+  Value deliver(const std::string& path, const Value& body);
+
+  Courier& courier_;
+  const std::shared_ptr<Inbox> inbox_;
+  fs::path hub_;
+  std::string lane_, owner_;
+
+  std::optional<std::string> passage_;  // texts that follow one another
+  std::string last_passage_;
+  std::optional<harness::AgentEvent> last_result_;
+  std::map<std::string, std::string> prefaces_;  // by question id
+
+  std::deque<std::string> lines_;
+  std::size_t dropped_ = 0;
+  std::vector<std::string> under_way_;  // a post that is tried again unchanged
+  std::optional<std::string> asked_;    // the question that the cloud shows
+  Value unfit_answer_;
+};
+
+}  // namespace tarnvel::runner
