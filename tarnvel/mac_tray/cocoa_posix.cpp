@@ -1,0 +1,9 @@
+#include "tarnvel/mac_tray/cocoa_api.h"
+
+#ifndef __APPLE__
+namespace tarnvel::mac_tray {
+
+std::unique_ptr<CocoaApi> system_cocoa() { return nullptr; }
+
+}  // namespace tarnvel::mac_tray
+#endif

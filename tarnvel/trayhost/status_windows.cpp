@@ -1,0 +1,144 @@
+#include "tarnvel/trayhost/status_windows.h"
+
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/trayhost/app.h"
+#include "tarnvel/trayhost/browser.h"
+
+namespace tarnvel::trayhost {
+
+namespace {
+
+constexpr double ANSWER_WAIT = 5, CLOSE_WAIT = 2;
+
+std::string window_id(std::string_view sent) { return std::string(first(trim(sent), 64)); }
+
+}  // namespace
+
+std::unique_ptr<Process> ShellCalls::start(const std::vector<std::string>& argv) {
+  return host::open_process(start_detached(argv));
+}
+
+void StatusWindows::window_seen(std::string_view id, double now) {
+  const std::string key = window_id(id);
+  const std::lock_guard lock(mutex_);
+  if (!key.empty()) last_seen_[key] = now;
+}
+
+void StatusWindows::window_gone(std::string_view id) {
+  const std::lock_guard lock(mutex_);
+  last_seen_.erase(window_id(id));
+}
+
+std::vector<std::string> StatusWindows::live_windows(double now) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(last_seen_, [&](const auto& window) { return now - window.second > PRESENCE_SECONDS; });
+  std::vector<std::string> ids;
+  for (const auto& [id, seen] : last_seen_) ids.push_back(id);
+  return ids;
+}
+
+std::string StatusWindows::pending_query() const {
+  const std::lock_guard lock(mutex_);
+  return pending_query_;
+}
+
+std::string StatusWindows::take_pending_query() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(pending_query_, "");
+}
+
+std::string StatusWindows::show_window(std::string_view query) {
+  const std::string bare(local_door::bare_query(query));
+  Tray& tray = app_.tray();
+  if (!tray.has_window()) {
+    if (std::string how = open_shell({.query = bare}); !how.empty()) return how;
+  }
+  if (live_windows().empty()) return tray.open_window(bare.empty() ? app_.url() : app_.url() + "?" + bare);
+
+  hand_over(bare);
+  app_.attempt("window focus", [&] { tray.focus_window(WINDOW_TITLE); });
+  return "focused";
+}
+
+std::string StatusWindows::open_app() {
+  const std::string how = open_shell({.start = true});
+  return how.empty() ? show_window() : how;
+}
+
+void StatusWindows::open_board(const std::string& url) {
+  if (open_shell({.board = url}).empty()) open_in_default_browser(url);
+}
+
+void StatusWindows::close_shell(bool note) {
+  const std::optional<local_door::Record> record = shell_->record();
+  if (record) shell_->request({{"do", "close"}}, CLOSE_WAIT);
+
+  std::unique_ptr<Process> own;
+  {
+    const std::lock_guard lock(mutex_);
+    own = std::move(shell_proc_);
+  }
+  if (own && !own->wait(0)) {
+    if (own->wait(CLOSE_WAIT)) return;
+    own->terminate();
+    if (note) app_.note("⚠ the shell was ended by force (its door did not answer)");
+  } else if (record && pid_is_from(record->pid, win_shell::shell_file())) {
+    // The id in a record that was left behind may be anybody's by now.
+    host::open_process(record->pid)->terminate();
+  }
+}
+
+win_shell::Availability StatusWindows::shell_how() const {
+  if (!env("TARNVEL_NO_WINDOW").empty() || !env("TARNVEL_TRAY_STUB").empty()) return {false, "disabled"};
+  return shell_->available();
+}
+
+std::string StatusWindows::open_shell(const ShellWish& wish) {
+  if (const auto [ok, why] = shell_how(); !ok) {
+    if (why == "no-webview2" && !shell_hint_shown_.exchange(true)) {
+      app_.note(
+          std::string(
+              "⚠ the WebView2 runtime is missing — the window opens in a browser; install the runtime: ") +
+          win_shell::EVERGREEN_URL);
+    }
+    return "";
+  }
+  if (shell_->record()) {
+    hand_over(wish.query);
+    Map command = {{"do", "focus"}, {"surface", "status"}, {"query", wish.query}};
+    if (wish.start) command = {{"do", "focus"}, {"surface", "cloud"}};
+    if (!wish.board.empty()) command = {{"do", "open"}, {"url", wish.board}};
+    if (std::string how = shell_->request(command, ANSWER_WAIT); !how.empty()) return how;
+    close_shell(false);
+  }
+  return start_shell(wish);
+}
+
+std::string StatusWindows::start_shell(const ShellWish& wish) {
+  std::vector<std::string> argv = {app_.program(), "-m", "tarnvel.win_shell", "--status", app_.url()};
+  if (!wish.board.empty()) {
+    argv.insert(argv.end(), {"--cloud", wish.board});
+  } else if (!wish.start) {
+    argv.push_back("--open-status");
+  }
+  if (!wish.query.empty()) argv.insert(argv.end(), {"--query", wish.query});
+
+  try {
+    std::unique_ptr<Process> started = shell_->start(argv);
+    const std::lock_guard lock(mutex_);
+    shell_proc_ = std::move(started);
+  } catch (const OsError& error) {
+    app_.note("⚠ the shell did not start (" + error.message() + ") — falling back to a browser window");
+    return "";
+  }
+  app_.note("window: the Dovrask shell (WebView2 " + shell_->runtime() + ")");
+  return "shell";
+}
+
+void StatusWindows::hand_over(const std::string& query) {
+  const std::lock_guard lock(mutex_);
+  if (!query.empty()) pending_query_ = query;
+}
+
+}  // namespace tarnvel::trayhost
