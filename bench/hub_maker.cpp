@@ -233,7 +233,7 @@ fs::path card_file(const fs::path& hub, const Place& place, const std::string& k
 
 void write(const fs::path& file, std::string_view text) {
   make_folders(file.parent_path());
-  write_text(file, text);
+  write_text(file, text, Flush::NO);
 }
 
 std::string node_text(Writer& writer, const std::string& key, std::string_view type,

@@ -1,23 +1,36 @@
+if(WIN32)
+  set(SYSTEM_ENDING win32)
+  set(OTHER_SYSTEM_ENDING posix)
+else()
+  set(SYSTEM_ENDING posix)
+  set(OTHER_SYSTEM_ENDING win32)
+endif()
+
 # tarnvel_module(NAME [FOLDER folder] [USES module…] [LIBS library…])
 #
 # The library of one module: NAME.cpp, or the sources of the folder NAME/ (or FOLDER) behind the one header
 # NAME.h. Its tests, NAME_test.cpp or *_test.cpp in that folder, become the program and the test NAME_test.
 # USES names the modules whose headers it includes, each made by a line above; LIBS what else it links.
-# Everything above the base may use all of it.
-function(tarnvel_module name)
+# Everything above the base may use all of it. Sources that end in _posix.cpp, _win32.cpp or _mac.mm, and tests
+# in _posix_test.cpp or _win32_test.cpp, are built on that system only.
+# A module in a folder below is named with it: api/web_cards.
+function(tarnvel_module path)
+  cmake_path(GET path FILENAME name)
   cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS" ${ARGN})
   if(NOT arg_FOLDER)
-    set(arg_FOLDER ${name})
+    set(arg_FOLDER ${path})
   endif()
-  file(GLOB sources CONFIGURE_DEPENDS ${name}.cpp ${arg_FOLDER}/*.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS ${path}.cpp ${path}_test.cpp ${path}_${SYSTEM_ENDING}.cpp
+       ${path}_${SYSTEM_ENDING}_test.cpp ${arg_FOLDER}/*.cpp)
   list(REMOVE_DUPLICATES sources)
-  list(FILTER sources EXCLUDE REGEX "/program\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_${OTHER_SYSTEM_ENDING}(_test)?\\.cpp$|/program\\.cpp$")
+  if(APPLE)
+    file(GLOB cocoa_sources CONFIGURE_DEPENDS ${path}_mac.mm ${arg_FOLDER}/*_mac.mm)
+    list(APPEND sources ${cocoa_sources})
+  endif()
   set(tests ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
-  file(GLOB single_test CONFIGURE_DEPENDS ${name}_test.cpp)
-  list(APPEND tests ${single_test})
-  list(REMOVE_DUPLICATES tests)
 
   foreach(use IN LISTS arg_USES)
     if(NOT TARGET ${use})
@@ -29,6 +42,9 @@ function(tarnvel_module name)
   set_target_properties(${name} PROPERTIES OUTPUT_NAME tarnvel_${name})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PUBLIC ${arg_USES} PRIVATE ${arg_LIBS})
+  if(cocoa_sources)
+    target_link_libraries(${name} PRIVATE "-framework AppKit" "-framework WebKit")
+  endif()
   if(NOT CMAKE_CURRENT_SOURCE_DIR STREQUAL "${PROJECT_SOURCE_DIR}/tarnvel/base")
     target_link_libraries(${name} PUBLIC base)
   endif()
@@ -36,6 +52,11 @@ function(tarnvel_module name)
   if(BUILD_TESTING AND tests)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test PRIVATE ${name} test_support)
+    if(WIN32)
+      # Quick to build; what they test is optimised all the same.
+      target_compile_options(${name}_test PRIVATE -O0)
+      target_precompile_headers(${name}_test REUSE_FROM test_support)
+    endif()
     add_test(NAME ${name} COMMAND ${name}_test)
   endif()
 endfunction()

@@ -1,4 +1,4 @@
 # Read by CPack before each kind of package.
-if(CPACK_GENERATOR STREQUAL "TGZ")
+if(CPACK_GENERATOR MATCHES "TGZ|ZIP")
   set(CPACK_INSTALLED_DIRECTORIES "${CPACK_TARNVEL_RELEASE_FOLDER};.")
 endif()

@@ -20,7 +20,8 @@
 ///
 /// All files lie at the top of the git repository around the hub, or in the hub where there is none. A
 /// generated file names its project in a marker line: files without it belong to people and are never
-/// touched. Nothing is kept between calls; any thread. File errors are `OsError`s.
+/// touched. Nor is anything written or deleted outside the repository: what a link leads there is left alone
+/// and named on standard error. Nothing is kept between calls; any thread. File errors are `OsError`s.
 namespace tarnvel::playbooks {
 
 using config::Config;
@@ -247,7 +248,7 @@ struct WorkspaceOutcome {
 /// Nothing: those that the hub names.
 using CodeRepos = std::optional<std::vector<config::CodeRepo>>;
 /// Writes the project files of an IDE; a second call changes nothing. `LookupError` for a repository without
-/// id.
+/// id, `ValueError` when the file to be opened is a link out of the repository.
 struct WorkspaceGenerator {
   std::string_view ide;  // its id in `ides::IDES`
   WorkspaceOutcome (*write)(const Config& cfg, const CodeRepos& repos);

@@ -3,6 +3,8 @@
 #include <array>
 #include <ctime>
 
+#include "tarnvel/base/port/process.h"
+
 namespace tarnvel {
 
 using namespace std::chrono;
@@ -97,12 +99,7 @@ double mono_now() { return duration<double>(steady_clock::now().time_since_epoch
 Time to_local(Time utc) {
   auto whole = floor<seconds>(utc);
   std::time_t stamp = system_clock::to_time_t(whole);
-  std::tm local{};
-#ifdef _WIN32
-  localtime_s(&local, &stamp);
-#else
-  localtime_r(&stamp, &local);
-#endif
+  const std::tm local = port::local_time(stamp);
   sys_days day = year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
   return day + hours(local.tm_hour) + minutes(local.tm_min) + seconds(local.tm_sec) + (utc - whole);
 }

@@ -1,7 +1,5 @@
 #include "tarnvel/base/console.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 #include <iostream>
 #include <mutex>
@@ -9,6 +7,7 @@
 #include <utility>
 
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/port/process.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel {
@@ -111,8 +110,8 @@ std::string Capture::text() const {
 
 void guard_terminal() {
   // Never destroyed, as the streams are not.
-  if (isatty(STDOUT_FILENO)) new Guard(std::cout);
-  if (isatty(STDERR_FILENO)) new Guard(std::cerr);
+  if (port::is_terminal(port::Stream::OUTPUT)) new Guard(std::cout);
+  if (port::is_terminal(port::Stream::ERRORS)) new Guard(std::cerr);
 }
 
 void swallowed(std::string_view what, const std::exception& error) {
@@ -125,7 +124,8 @@ void leave(int code) {
   std::cout.flush();
   std::cerr.flush();
   std::fflush(stdout);
-  _exit(code);
+  std::fflush(stderr);
+  port::exit_now(code);
 }
 
 }  // namespace tarnvel

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <iostream>
 #include <thread>
 
@@ -26,13 +27,16 @@ TEST(Capture, HoldsBothStreamsInOrderAndNests) {
 
 TEST(Capture, MayEndWhileOtherThreadsPrint) {
   const Capture outer;
-  std::jthread printer([](const std::stop_token& stop) {
-    while (!stop.stop_requested()) std::cout << "x";
+  std::atomic<bool> stop = false;
+  std::thread printer([&] {
+    while (!stop) std::cout << "x";
   });
   for (int i = 0; i < 1000; ++i) {
     const Capture inner;
     EXPECT_EQ(inner.text().find_first_not_of('x'), std::string::npos);
   }
+  stop = true;
+  printer.join();
 }
 
 TEST(Leave, FlushesAndEndsUnderLivingThreads) {

@@ -5,8 +5,34 @@
 
 namespace tarnvel {
 
+namespace {
+
+/// The C library of Windows has no words for what goes wrong in a network.
+std::string reason(int code) {
+  switch (code) {
+    case EADDRINUSE:
+      return "Address already in use";
+    case ECONNABORTED:
+      return "Software caused connection abort";
+    case ECONNREFUSED:
+      return "Connection refused";
+    case ECONNRESET:
+      return "Connection reset by peer";
+    case EHOSTUNREACH:
+      return "No route to host";
+    case ENETUNREACH:
+      return "Network is unreachable";
+    case ETIMEDOUT:
+      return "Connection timed out";
+    default:
+      return std::generic_category().message(code);
+  }
+}
+
+}  // namespace
+
 void throw_os_error(int code, std::string_view path) {
-  std::string message = std::generic_category().message(code) + ": ";
+  std::string message = reason(code) + ": ";
   message += path;
   if (code == ENOENT) throw FileMissing(message, code);
   if (code == EEXIST) throw FileExists(message, code);

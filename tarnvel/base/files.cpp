@@ -1,110 +1,126 @@
 #include "tarnvel/base/files.h"
 
-#include <dirent.h>
-#include <fcntl.h>
-#include <stdio.h>
-#include <sys/file.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <memory>
+#include <map>
 #include <thread>
 
-#include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/number.h"
+#include "tarnvel/base/port/file.h"
+#include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel {
 
 namespace {
 
-constexpr mode_t PERMISSIONS = 07777;
+using Kind = port::FileFacts::Kind;
+using Purpose = port::File::Purpose;
 
-/// Returns 0, or the error.
-int write_all(const Descriptor& file, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t written = write(file.get(), bytes.data(), bytes.size());
-    if (written >= 0) {
-      bytes.remove_prefix(static_cast<std::size_t>(written));
-    } else if (errno != EINTR) {
-      return errno;
-    }
+/// Temporary files are called `.<file>.<process id>-<number>` and this.
+constexpr std::string_view TEMPORARY = ".tarnvel-tmp";
+
+std::string temporary_name(const fs::path& target, int number) {
+  constexpr std::size_t LONGEST_NAME = 50;  // characters, of four bytes at most
+  return "." + std::string(first(target.filename().string(), LONGEST_NAME)) + "." +
+         std::to_string(own_pid()) + "-" + std::to_string(number) + std::string(TEMPORARY);
+}
+
+/// Deletes those of `names` that are temporary files whose writer has ended.
+void remove_orphans(const fs::path& folder, const std::vector<std::string>& names) {
+  for (std::string_view name : names) {
+    if (!name.starts_with('.') || !name.ends_with(TEMPORARY)) continue;
+    const fs::path file = folder / name;
+    name.remove_suffix(TEMPORARY.size());
+    name.remove_prefix(name.rfind('.') + 1);
+    const auto writer = parse_int(name.substr(0, name.find('-')));
+    if (writer && *writer != own_pid() && !pid_is_from(*writer, file)) remove_tree(file);
   }
-  return 0;
+}
+
+/// `remove_leftovers` before a write. A large folder is left in peace for a second: listing it for each of
+/// its files would take quadratic time.
+void tidy_beside(const fs::path& target) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::size_t LARGE = 200;
+  thread_local std::map<fs::path, Clock::time_point> tidy_until;
+
+  const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
+  const auto known = tidy_until.find(folder);
+  if (known != tidy_until.end() && Clock::now() < known->second) return;
+  const std::vector<std::string> names = list_names(folder);
+  remove_orphans(folder, names);
+  if (names.size() > LARGE) tidy_until[folder] = Clock::now() + std::chrono::seconds(1);
 }
 
 /// A new file beside the one it is to replace; deleted unless it was moved there.
 class TemporaryFile {
  public:
-  TemporaryFile(const fs::path& target, std::string_view prefix, mode_t mode) {
-    // A name of that process id may be left of a killed process, or in use on another thread.
+  /// Those of a new file, of the target, or the owner's alone. A SECRET one lies in a folder of its own and
+  /// is called ".git", the one name that git never lists.
+  enum class Rights { USUAL, KEPT, SECRET };
+
+  TemporaryFile(const fs::path& target, Rights rights) {
+    // A name of that process id may be in use on another thread.
     constexpr int MOST_TRIES = 1000;
-    constexpr std::size_t LONGEST_NAME = 200;
-    const std::string stem = std::string(prefix) + target.filename().string().substr(0, LONGEST_NAME) + "." +
-                             std::to_string(getpid());
+    tidy_beside(target);
     for (int n = 0; n < MOST_TRIES; ++n) {
-      path_ = target.parent_path() / (stem + (n == 0 ? "" : "-" + std::to_string(n)) + ".tmp");
-      file_ = Descriptor(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-      error_ = file_ ? 0 : errno;
+      path_ = target.parent_path() / temporary_name(target, n);
+      error_ = create(target, rights);
       if (error_ != EEXIST) break;
     }
     there_ = error_ == 0;
   }
   ~TemporaryFile() {
-    if (there_) unlink(path_.c_str());
+    file_.close();
+    if (there_) port::remove_file(path_);
+    if (!folder_.empty()) remove_tree(folder_);
   }
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
   /// What went wrong so far; 0: nothing.
   int error() const { return error_; }
-  const Descriptor& file() const { return file_; }
 
   /// Fills the file and gives it the target's name; what has it already is replaced or, with `fresh`, an
   /// error. Nobody ever sees a part of it under that name. Does nothing after an error.
-  void move_to(const fs::path& target, std::string_view bytes, bool fresh = false) {
-    if (error_ == 0) error_ = write_all(file_, bytes);
+  void move_to(const fs::path& target, std::string_view bytes, Flush flush, bool fresh = false) {
+    if (error_ == 0) error_ = file_.write(bytes);
+    if (error_ == 0 && flush == Flush::YES) error_ = file_.flush();
     // Some file systems tell only now that the disk is full.
-    if (error_ == 0 && close(file_.release()) != 0 && errno != EINTR) error_ = errno;
-    if (error_ == 0) error_ = fresh ? name_new(target) : replace(target);
+    if (error_ == 0) error_ = file_.close();
+    if (error_ == 0) error_ = fresh ? port::name_new(path_, target) : port::replace(path_, target);
     if (error_ == 0) there_ = false;
   }
 
  private:
-  int replace(const fs::path& target) const { return rename(path_.c_str(), target.c_str()) == 0 ? 0 : errno; }
-
-  int name_new(const fs::path& target) const {
-    if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return 0;
-    // Network file systems know no such renaming.
-    if (errno != EINVAL || link(path_.c_str(), target.c_str()) != 0) return errno;
-    unlink(path_.c_str());
-    return 0;
+  int create(const fs::path& target, Rights rights) {
+    if (rights == Rights::USUAL) return file_.open(path_, Purpose::CREATE);
+    if (rights == Rights::KEPT) return file_.create_like(path_, target);
+    if (const int error = port::make_private_folder(path_)) return error;
+    folder_ = path_;
+    path_ /= ".git";
+    return file_.open(path_, Purpose::CREATE_PRIVATE);
   }
 
-  fs::path path_;
-  Descriptor file_;
+  fs::path path_, folder_;
+  port::File file_;
   int error_ = 0;
   bool there_ = false;  // under its own name
 };
 
-/// Mode and, as far as we may, owner and group of the file that is replaced.
-void copy_rights(const struct stat& old, const Descriptor& file) {
-  struct stat now;
-  if (fstat(file.get(), &now) != 0) return;
-  if (now.st_uid != old.st_uid || now.st_gid != old.st_gid) {
-    [[maybe_unused]] const bool kept = fchown(file.get(), old.st_uid, old.st_gid) == 0 ||
-                                       fchown(file.get(), static_cast<uid_t>(-1), old.st_gid) == 0;
-  }
-  fchmod(file.get(), old.st_mode & PERMISSIONS);
+using Rights = TemporaryFile::Rights;
+
+void check(int error, const fs::path& path) {
+  if (error != 0) throw_os_error(error, path.string());
 }
 
-void write_in_place(const fs::path& path, std::string_view bytes) {
-  const Descriptor file(open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC | O_NOCTTY));
-  const int error = file ? write_all(file, bytes) : errno;
-  if (error != 0) throw_os_error(error, path.string());
+void write_in_place(const fs::path& path, std::string_view bytes, Purpose purpose = Purpose::OVERWRITE) {
+  port::File file;
+  check(file.open(path, purpose), path);
+  check(file.write(bytes), path);
 }
 
 /// The file may be written, but none can take its place: a closed folder, or a file that is itself mounted.
@@ -112,74 +128,44 @@ bool refuses_replacement(int error) {
   return error == EACCES || error == EPERM || error == EROFS || error == EBUSY;
 }
 
-std::vector<std::string> names_in(DIR* folder) {
-  std::vector<std::string> names;
-  while (const dirent* entry = readdir(folder)) {
-    const std::string_view name = entry->d_name;
-    if (name != "." && name != "..") names.emplace_back(name);
+/// Repeats `try_lock`, which returns the error, while another has the lock.
+void take_turn(const fs::path& path, double wait_seconds, const auto& try_lock) {
+  using Clock = std::chrono::steady_clock;
+  // Whoever pauses long is overtaken by everybody who comes later.
+  constexpr auto SHORTEST = std::chrono::microseconds(250), LONGEST = std::chrono::microseconds(4000);
+
+  const auto end = Clock::now() + std::chrono::duration<double>(wait_seconds);
+  for (auto pause = SHORTEST;; pause = std::min(pause * 2, LONGEST)) {
+    if (const int error = try_lock(); error != EWOULDBLOCK) return check(error, path);
+    if (Clock::now() >= end) throw OsError("in use by another process: " + path.string(), EWOULDBLOCK);
+    std::this_thread::sleep_for(pause);
   }
-  return names;
-}
-
-void give_owner_rights(int folder, const char* name) {
-  struct stat info;
-  if (fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISLNK(info.st_mode)) {
-    fchmodat(folder, name, (info.st_mode & PERMISSIONS) | S_IRWXU, 0);
-  }
-}
-
-/// Deletes what `name` is in the open `folder`. Goes from folder to folder through their descriptors, so
-/// that nobody can lead it elsewhere by putting a link in the way. Deletes what it can when something stays.
-bool remove_entry(int folder, const std::string& name) {
-  const auto insist = [&](const auto& step) {
-    if (step()) return true;
-    if (errno != EACCES && errno != EPERM) return false;
-    give_owner_rights(folder, ".");
-    give_owner_rights(folder, name.c_str());
-    return step();
-  };
-
-  if (insist([&] { return unlinkat(folder, name.c_str(), 0) == 0; }) || errno == ENOENT) return true;
-  if (errno != EISDIR) return false;
-
-  DIR* inner = nullptr;
-  const bool opened = insist([&] {
-    Descriptor fd(openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    inner = fd ? fdopendir(fd.get()) : nullptr;
-    if (inner) fd.release();
-    return inner != nullptr;
-  });
-  if (!opened) return false;
-  for (const std::string& entry : names_in(inner)) remove_entry(dirfd(inner), entry);
-  closedir(inner);
-  return insist([&] { return unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0; }) || errno == ENOENT;
 }
 
 }  // namespace
 
 std::string read_bytes(const fs::path& path) {
-  // Without O_NONBLOCK a named pipe would keep us waiting for a writer.
-  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  struct stat info;
-  if (!file || fstat(file.get(), &info) != 0) throw_os_error(errno, path.string());
-  if (S_ISDIR(info.st_mode)) throw_os_error(EISDIR, path.string());
-  if (!S_ISREG(info.st_mode)) throw OsError("not a regular file: " + path.string(), EINVAL);
+  port::File file;
+  check(file.open(path, Purpose::READ), path);
+  const auto [facts, unknown] = file.facts();
+  check(unknown, path);
+  if (facts.kind == Kind::FOLDER) throw_os_error(EISDIR, path.string());
+  if (facts.kind != Kind::FILE) throw OsError("not a regular file: " + path.string(), EINVAL);
 
   // Nothing that people write is as long; a file that is would take all memory.
-  constexpr off_t LONGEST = 1 << 30;
-  if (info.st_size > LONGEST) throw_os_error(EFBIG, path.string());
+  constexpr std::uint64_t LONGEST = 1 << 30;
+  if (facts.size > LONGEST) throw_os_error(EFBIG, path.string());
 
   // One byte more than expected: a read that does not fill it has met the end. Files of the system itself
   // claim to be empty.
   constexpr std::size_t MORE = 65536;
-  const auto expected = static_cast<std::size_t>(info.st_size);
+  const auto expected = static_cast<std::size_t>(facts.size);
   std::string bytes(expected + 1, '\0');
   std::size_t size = 0;
   while (true) {
-    const ssize_t got = read(file.get(), bytes.data() + size, bytes.size() - size);
-    if (got < 0 && errno == EINTR) continue;
-    if (got < 0) throw_os_error(errno, path.string());
-    size += static_cast<std::size_t>(got);
+    const auto [got, error] = file.read(bytes.data() + size, bytes.size() - size);
+    check(error, path);
+    size += got;
     if (got == 0 || size == expected) break;
     if (size == bytes.size()) bytes.resize(size + MORE);
   }
@@ -197,44 +183,38 @@ std::string read_text(const fs::path& path, ReadOptions options) {
   return options.keep_cr ? text : fold_newlines(std::move(text));
 }
 
-void write_text(const fs::path& path, std::string_view bytes) {
+void write_text(const fs::path& path, std::string_view bytes, Flush flush) {
   const fs::path target = resolve(path);
-  struct stat old;
-  const bool replaces = stat(target.c_str(), &old) == 0;
-  if (replaces && !S_ISREG(old.st_mode)) return write_in_place(target, bytes);
+  const Kind old = port::facts_of(target).kind;
+  const bool replaces = old != Kind::NOTHING;
+  if (replaces && old != Kind::FILE) return write_in_place(target, bytes);
 
-  TemporaryFile temporary(target, ".", replaces ? 0600 : 0666);
-  if (replaces && temporary.error() == 0) copy_rights(old, temporary.file());
-  temporary.move_to(target, bytes);
+  TemporaryFile temporary(target, replaces ? Rights::KEPT : Rights::USUAL);
+  temporary.move_to(target, bytes, flush);
   if (replaces && refuses_replacement(temporary.error())) return write_in_place(target, bytes);
-  if (temporary.error() != 0) throw_os_error(temporary.error(), target.string());
+  check(temporary.error(), target);
 }
 
-void write_own(const fs::path& path, std::string_view bytes) {
-  std::error_code ignored;
-  if (fs::is_symlink(path, ignored) && unlink(path.c_str()) != 0) throw_os_error(errno, path.string());
-  write_text(path, bytes);
+void write_own(const fs::path& path, std::string_view bytes, Flush flush) {
+  if (is_link(path)) check(port::remove_file(path), path);
+  write_text(path, bytes, flush);
 }
 
 bool write_if_changed(const fs::path& path, std::string_view text) {
   if (is_file(path) && fold_crlf(read_bytes(path)) == fold_crlf(std::string(text))) return false;
   make_folders(path.parent_path());
-  write_text(path, text);
+  write_text(path, text, Flush::NO);
   return true;
 }
 
 void create_new(const fs::path& path, std::string_view bytes) {
-  TemporaryFile temporary(path, ".", 0666);
-  temporary.move_to(path, bytes, true);
-  if (temporary.error() != 0) throw_os_error(temporary.error(), path.string());
+  TemporaryFile temporary(path, Rights::USUAL);
+  temporary.move_to(path, bytes, Flush::YES, true);
+  check(temporary.error(), path);
 }
 
 void append_line(const fs::path& path, std::string_view line) {
-  std::string bytes(line);
-  bytes += '\n';
-  const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY, 0666));
-  const int error = file ? write_all(file, bytes) : errno;
-  if (error != 0) throw_os_error(error, path.string());
+  write_in_place(path, std::string(line) + '\n', Purpose::APPEND);
 }
 
 void make_folders(const fs::path& folder) {
@@ -244,53 +224,66 @@ void make_folders(const fs::path& folder) {
   if (error) throw_os_error(error.value(), folder.string());
 }
 
+void remove_leftovers(const fs::path& folder) { remove_orphans(folder, list_names(folder)); }
+
+std::optional<fs::file_time_type> change_time(const fs::path& path) {
+  const std::optional<std::chrono::nanoseconds> time = port::change_time(path);
+  if (!time) return std::nullopt;
+  return std::chrono::file_clock::from_sys(std::chrono::sys_time<std::chrono::nanoseconds>(*time));
+}
+
 std::vector<std::string> list_names(const fs::path& folder) {
-  const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(folder.c_str()), closedir);
-  if (!stream) return {};
-  std::vector<std::string> names = names_in(stream.get());
+  std::vector<std::string> names = port::names_in(folder);
   std::sort(names.begin(), names.end());
   return names;
 }
 
 void private_folder(const fs::path& folder) {
   make_folders(folder.parent_path());
-  if (mkdir(folder.c_str(), 0700) == 0) return;
-  const int error = errno;
+  const int error = port::make_private_folder(folder);
+  if (error == 0) return;
   if (!is_dir(folder)) throw_os_error(error, folder.string());
-  chmod(folder.c_str(), 0700);
+  port::close_to_others(folder);
 }
 
 void write_private(const fs::path& path, std::string_view bytes) {
   const fs::path target = resolve(path);
-  TemporaryFile temporary(target, "", 0600);
-  temporary.move_to(target, bytes);
-  if (temporary.error() != 0) throw_os_error(temporary.error(), target.string());
+  TemporaryFile temporary(target, Rights::SECRET);
+  temporary.move_to(target, bytes, Flush::YES);
+  check(temporary.error(), target);
+}
+
+bool remove_file(const fs::path& path) {
+  std::error_code error;
+  const bool existed = fs::remove(path, error);
+  if (error) throw_os_error(error.default_error_condition().value(), path.string());
+  return existed;
 }
 
 bool remove_tree(const fs::path& path) {
   const fs::path entry = path_text(path);
   const fs::path parent = entry.has_parent_path() ? entry.parent_path() : ".";
   if (!entry.has_filename() || entry.filename() == "." || entry.filename() == "..") return false;
-  const Descriptor folder(open(parent.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  return folder ? remove_entry(folder.get(), entry.filename().string()) : errno == ENOENT;
+  return port::remove_all(parent, entry.filename().string());
 }
 
 FileLock::FileLock(const fs::path& path, double wait_seconds) {
-  using Clock = std::chrono::steady_clock;
-  constexpr auto SHORTEST = std::chrono::milliseconds(1), LONGEST = std::chrono::milliseconds(50);
-
-  Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-  if (!file) throw_os_error(errno, path.string());
-  const auto end = Clock::now() + std::chrono::duration<double>(wait_seconds);
-  for (auto pause = SHORTEST; flock(file.get(), LOCK_EX | LOCK_NB) != 0;
-       pause = std::min(pause * 2, LONGEST)) {
-    if (errno != EWOULDBLOCK && errno != EINTR) throw_os_error(errno, path.string());
-    if (Clock::now() >= end) throw OsError("in use by another process: " + path.string(), EWOULDBLOCK);
-    std::this_thread::sleep_for(pause);
-  }
+  port::File file;
+  check(file.open(path, Purpose::LOCK), path);
+  take_turn(path, wait_seconds, [&] { return file.try_lock(); });
   handle_ = file.release();
 }
 
-FileLock::~FileLock() { close(static_cast<int>(handle_)); }
+FileLock::~FileLock() { port::File::unlock_and_close(handle_); }
+
+FolderLock::FolderLock(const fs::path& folder, double wait_seconds) {
+  take_turn(folder, wait_seconds, [&] {
+    const auto [lock, error] = port::try_lock_folder(folder);
+    handle_ = lock;
+    return error;
+  });
+}
+
+FolderLock::~FolderLock() { port::unlock_folder(handle_); }
 
 }  // namespace tarnvel

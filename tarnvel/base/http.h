@@ -28,10 +28,13 @@ struct HttpResponse {
 
 /// One request over HTTP/1.1, `http://` or `https://` with the certificate checked. Follows no
 /// redirects; uses the proxy that the environment names, but never for this machine itself. Every status is
-/// an answer; no connection, or one that breaks, is an `OsError`. `ValueError` for a malformed address or
-/// header.
+/// an answer; no connection, or one that breaks, is an `OsError`; but a refusal (400 and above) whose body
+/// breaks off counts, with an empty one. `ValueError` for a malformed address or header.
 HttpResponse http_request(const std::string& method, const std::string& url, const Headers& headers = {},
                           const std::string& body = "", HttpTimeouts timeouts = {});
+
+/// Whether something takes connections on that port of 127.0.0.1.
+bool port_listens(int port);
 
 struct HttpLimits {
   std::uint64_t header_bytes = 64 * 1024;

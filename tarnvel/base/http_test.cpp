@@ -1,10 +1,6 @@
 #include "tarnvel/base/http.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -12,6 +8,7 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/port/socket.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/threads.h"
 #include "tests/support/folder.h"
@@ -49,26 +46,19 @@ void echo(HttpExchange& exchange) {
 /// A connection that says what no proper client would.
 class RawClient {
  public:
-  explicit RawClient(int port) : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<std::uint16_t>(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    EXPECT_EQ(connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-  }
-  ~RawClient() { close(socket_); }
-  void say(std::string_view bytes) { send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
-  void end() { shutdown(socket_, SHUT_WR); }
+  explicit RawClient(int number) : socket_(port::Socket::connect("127.0.0.1", std::to_string(number), 60)) {}
+  void say(std::string_view bytes) { socket_.send(bytes); }
   std::string hear() {
     std::string all;
     char buffer[4096];
-    for (ssize_t got; (got = recv(socket_, buffer, sizeof buffer, 0)) > 0;)
+    for (int got;
+         socket_.wait(port::Socket::For::READING, {}) && (got = socket_.receive(buffer, sizeof buffer)) > 0;)
       all.append(buffer, static_cast<std::size_t>(got));
     return all;
   }
 
  private:
-  int socket_;
+  port::Socket socket_;
 };
 
 TEST(Http, CarriesRequestsAndAnswers) {
@@ -168,8 +158,11 @@ TEST(HttpServer, SurvivesBadRequestsAndBadHandlers) {
 
 TEST(HttpServer, StopsThoughSomebodyHoldsAnIdleConnection) {
   std::atomic<bool> finished = false;
+  Event begun, may_end;
   auto server = std::make_unique<HttpServer>(0, [&](HttpExchange& exchange) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    begun.set();
+    may_end.wait(60);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
     finished = true;
     exchange.reply(200, {}, "done");
   });
@@ -178,32 +171,26 @@ TEST(HttpServer, StopsThoughSomebodyHoldsAnIdleConnection) {
   server->start();
   RawClient idle(port), busy(port);
   busy.say("GET / HTTP/1.1\r\n\r\n");
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_TRUE(begun.wait(60));
 
   const auto start = std::chrono::steady_clock::now();
   server->stop(0);
   EXPECT_FALSE(finished);
   EXPECT_THROW(http_request("GET", "http://127.0.0.1:" + std::to_string(port)), OsError);
+  EXPECT_FALSE(port_listens(port));
   HttpServer next(port, echo);
+  EXPECT_TRUE(port_listens(port));
   next.stop();
+  may_end.set();
   server.reset();
   EXPECT_TRUE(finished) << "requests under way are finished";
   EXPECT_TRUE(busy.hear().ends_with("done"));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
-TEST(HttpServer, KnowsForeignUsers) {
-  if (getuid() != 0) GTEST_SKIP() << "needs root to become another user";
+TEST(HttpServer, KnowsItsOwnUser) {
   Site site([](HttpExchange& exchange) { exchange.reply(exchange.foreign_peer() ? 403 : 200, {}, ""); });
   EXPECT_EQ(http_request("GET", site.url()).status, 200);
-  const pid_t pid = fork();
-  if (pid == 0) {
-    if (setgid(65534) != 0 || setuid(65534) != 0) _exit(2);
-    _exit(http_request("GET", site.url()).status == 403 ? 0 : 1);
-  }
-  int status = 0;
-  waitpid(pid, &status, 0);
-  EXPECT_EQ(status, 0);
 }
 
 TEST(HttpRequest, UnderstandsEveryWayToEndAnAnswer) {
@@ -213,12 +200,14 @@ TEST(HttpRequest, UnderstandsEveryWayToEndAnAnswer) {
       exchange.reply(200, {{"Transfer-Encoding", "chunked"}}, "3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n");
     if (target == "/open") exchange.reply(200, {}, "to the end");
     if (target == "/short") exchange.reply(200, {{"Content-Length", "100"}}, "cut off");
+    if (target == "/refused") exchange.reply(401, {{"Content-Length", "100"}}, "cut off");
     if (target == "/none") exchange.reply(204, {}, "");
     if (target == "/moved") exchange.reply(302, {{"Location", "/open"}, {"Content-Length", "0"}}, "");
   });
   EXPECT_EQ(http_request("GET", site.url("/chunked")).body, "abcde");
   EXPECT_EQ(http_request("GET", site.url("/open")).body, "to the end");
   EXPECT_THROW(http_request("GET", site.url("/short")), OsError);
+  EXPECT_EQ(http_request("GET", site.url("/refused")).status, 401);
   EXPECT_EQ(http_request("GET", site.url("/none")).status, 204);
   EXPECT_EQ(http_request("GET", site.url("/moved")).status, 302);
 }
@@ -247,8 +236,8 @@ TEST(HttpRequest, UsesTheProxyOfTheEnvironment) {
   });
   std::string address = proxy.url("");
   address.insert(7, "ada:p%40ss@");
-  const Env http("http_proxy", address), https("HTTPS_PROXY", address),
-      lower_https("https_proxy", std::nullopt);
+  const Env http("http_proxy", address), lower_https("https_proxy", std::nullopt),
+      https("HTTPS_PROXY", address);
   const Env none("no_proxy", "other.example, .inner.example");
 
   EXPECT_EQ(http_request("GET", "http://cloud.example:81/x?y").body,

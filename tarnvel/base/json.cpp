@@ -450,8 +450,7 @@ PeopleJson::PeopleJson(fs::path path) : path_(std::move(path)) {
     }
   } else {
     // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
-    std::error_code ignored;
-    state_ = fs::is_symlink(path_, ignored) ? State::UNREADABLE : State::MISSING;
+    state_ = is_link(path_) ? State::UNREADABLE : State::MISSING;
   }
   original_ = people_text(root_);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "tarnvel/base/text.h"
@@ -18,16 +19,6 @@ bool take_sign(std::string_view& s) {
   bool negative = s.starts_with('-');
   if (negative || s.starts_with('+')) s.remove_prefix(1);
   return negative;
-}
-
-/// `s` is a number out of the range of `double`: whether it is too large, not too small.
-bool too_large(std::string_view s) {
-  std::size_t e = std::min(s.find_first_of("eE"), s.size());
-  std::string_view mantissa = s.substr(0, e);
-  double point = static_cast<double>(std::min(mantissa.find('.'), mantissa.size()));
-  double lead = static_cast<double>(mantissa.find_first_of("123456789"));
-  double exponent = e < s.size() ? static_cast<double>(parse_int(s.substr(e + 1)).value_or(0)) : 0;
-  return point - lead + exponent > 0;
 }
 
 }  // namespace
@@ -55,11 +46,13 @@ std::optional<double> parse_real(std::string_view s) {
   bool negative = take_sign(s);
   double size = 0;
   if (!s.empty() && (is_ascii_digit(s.front()) || s.front() == '.')) {
-    auto [end, error] = std::from_chars(s.data(), s.data() + s.size(), size);
-    if (error == std::errc::invalid_argument || end != s.data() + s.size()) return {};
-    if (error == std::errc::result_out_of_range) {
-      size = too_large(s) ? std::numeric_limits<double>::infinity() : 0;
-    }
+    // Not every C++ library has `from_chars` for reals. This one would read hexadecimal too; a locale, which
+    // it would heed, the program never sets.
+    if (s.find_first_not_of("0123456789.eE+-") != s.npos) return {};
+    const std::string text(s);
+    char* end = nullptr;
+    size = std::strtod(text.c_str(), &end);
+    if (*end != '\0') return {};
   } else {
     std::string word = lower(s);
     if (word == "inf" || word == "infinity") {

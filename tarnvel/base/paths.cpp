@@ -1,24 +1,21 @@
 #include "tarnvel/base/paths.h"
 
-#include <pwd.h>
-#include <stdlib.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
-#include <memory>
 #include <tuple>
 #include <vector>
 
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/port/file.h"
+#include "tarnvel/base/port/process.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel {
 
 namespace {
+
+using Kind = port::FileFacts::Kind;
 
 bool is_separator(char c, Style style) { return c == '/' || (style == Style::WINDOWS && c == '\\'); }
 
@@ -82,16 +79,11 @@ std::string joined(const std::vector<std::string_view>& names, std::size_t from 
   return out;
 }
 
-std::optional<mode_t> mode_of(const fs::path& path) {
-  struct stat info;
-  if (stat(path.c_str(), &info) != 0) return std::nullopt;
-  return info.st_mode;
-}
-
-/// "" when the path does not exist or cannot be followed.
-std::string real_path(const fs::path& path) {
-  const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
-  return real ? real.get() : "";
+/// The part that exists as the system spells it: on Windows a name has a short form too, and any letter case.
+fs::path respelled(const fs::path& path) {
+  if (HOST_STYLE != Style::WINDOWS || !path.has_relative_path()) return path;
+  const auto [real, error] = port::real_path(path);
+  return error ? respelled(path.parent_path()) / path.filename() : real;
 }
 
 /// The text by which paths are compared.
@@ -110,20 +102,22 @@ fs::path& data_folder_slot() {
 }  // namespace
 
 fs::path resolve(const fs::path& path) {
-  if (std::string real = real_path(path); !real.empty()) return real;
+  if (auto [real, error] = port::real_path(path); !error) return std::move(real);
 
   // Something is missing, perhaps what a link points to: name by name, then.
   constexpr int MOST_LINKS = 40;
-  std::error_code error;
   int links = 0;
-  fs::path done = "/";
+  std::error_code ignored;
+  fs::path done = path.is_absolute() ? fs::path() : fs::current_path(ignored);
+  if (done.empty() && !path.is_absolute()) done = "/";
   std::vector<fs::path> ahead;  // the next name last
-  const auto push = [&ahead](const fs::path& more) {
-    std::vector<fs::path> names(more.begin(), more.end());
+  const auto push = [&](const fs::path& more) {
+    if (more.has_root_path()) done /= more.root_path();
+    const fs::path rest = more.relative_path();
+    const std::vector<fs::path> names(rest.begin(), rest.end());
     ahead.insert(ahead.end(), names.rbegin(), names.rend());
   };
   push(path);
-  if (!path.is_absolute()) push(fs::current_path(error));
   while (!ahead.empty()) {
     const fs::path name = std::move(ahead.back());
     ahead.pop_back();
@@ -132,23 +126,19 @@ fs::path resolve(const fs::path& path) {
       done = done.parent_path();
       continue;
     }
-    if (name == "/") {
-      done = name;
-      continue;
-    }
-    const fs::path target = fs::read_symlink(done / name, error);
-    if (error || ++links > MOST_LINKS) {
+    const std::optional<fs::path> target = port::link_target(done / name);
+    if (!target || ++links > MOST_LINKS) {
       done /= name;
     } else {
-      push(target);
+      push(*target);
     }
   }
-  return done;
+  return respelled(done.make_preferred());
 }
 
 fs::path resolve_strict(const fs::path& path) {
-  std::string real = real_path(path);
-  if (real.empty()) throw_os_error(errno, path.string());
+  const auto [real, error] = port::real_path(path);
+  if (error) throw_os_error(error, path.string());
   return real;
 }
 
@@ -157,7 +147,7 @@ std::string path_text(const fs::path& path) {
   for (const fs::path& part : path) {
     if (!part.empty() && part != ".") kept /= part;
   }
-  return kept.empty() && !path.empty() ? "." : kept.string();
+  return kept.empty() && !path.empty() ? "." : kept.make_preferred().string();
 }
 
 fs::path normalized(const fs::path& path) { return path_text(path.lexically_normal()); }
@@ -211,27 +201,25 @@ std::string suffix(std::string_view name) {
 
 fs::path expand_home(std::string_view path) {
   if (path == "~") return home_folder();
-  if (path.starts_with("~/")) return home_folder() / path.substr(2);
+  if (path.size() > 1 && path[0] == '~' && is_separator(path[1], HOST_STYLE))
+    return home_folder() / path.substr(2);
   return path;
 }
 
 fs::path home_folder() {
-  if (std::string home = env("HOME"); !home.empty()) return home;
-  const passwd* user = getpwuid(getuid());
-  return user ? user->pw_dir : "/";
+  // On Windows a shell's HOME would lead elsewhere than what a start at logon gets.
+  fs::path home = env(HOST_STYLE == Style::WINDOWS ? "USERPROFILE" : "HOME");
+  if (home.empty()) home = port::user_home();
+  return home.empty() ? "/" : home;
 }
 
-bool is_file(const fs::path& path) {
-  const std::optional<mode_t> mode = mode_of(path);
-  return mode && S_ISREG(*mode);
-}
+bool is_file(const fs::path& path) { return port::facts_of(path).kind == Kind::FILE; }
 
-bool is_dir(const fs::path& path) {
-  const std::optional<mode_t> mode = mode_of(path);
-  return mode && S_ISDIR(*mode);
-}
+bool is_dir(const fs::path& path) { return port::facts_of(path).kind == Kind::FOLDER; }
 
-bool exists(const fs::path& path) { return mode_of(path).has_value(); }
+bool exists(const fs::path& path) { return port::facts_of(path).kind != Kind::NOTHING; }
+
+bool is_link(const fs::path& path) { return port::link_target(path).has_value(); }
 
 std::string safe_name(std::string_view s, Style style) {
   constexpr std::size_t LONGEST = 200;  // bytes: systems allow 255, and callers add an ending

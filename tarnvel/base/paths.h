@@ -19,12 +19,15 @@ inline constexpr Style HOST_STYLE = Style::WINDOWS;
 #else
 inline constexpr Style HOST_STYLE = Style::POSIX;
 #endif
+/// What stands between the folders of `PATH` and its like.
+inline constexpr char PATH_SEPARATOR = HOST_STYLE == Style::WINDOWS ? ';' : ':';
 
 /// Absolute, links followed; a tail that does not exist is kept. Never throws.
 fs::path resolve(const fs::path& path);
 /// The same, but `FileMissing` or `OsError` unless everything exists.
 fs::path resolve_strict(const fs::path& path);
-/// Without "//", "." parts and a last separator; ".." stays.
+/// Without "//", "." parts and a last separator; ".." stays. With the system's own separator: for whole paths
+/// that people read, never for what is stored.
 std::string path_text(const fs::path& path);
 /// Without "." and ".." parts, worked out from the text alone.
 fs::path normalized(const fs::path& path);
@@ -53,6 +56,8 @@ fs::path home_folder();
 bool is_file(const fs::path& path);
 bool is_dir(const fs::path& path);
 bool exists(const fs::path& path);
+/// Whether the last name is a link, to something or to nothing. `fs::is_symlink` knows none on Windows.
+bool is_link(const fs::path& path);
 
 /// A plain file name as it is; else separators and controls (on Windows also `<>:"|?*`) become "_",
 /// followed by "-" and 8 digits of the SHA-256 of `s`.

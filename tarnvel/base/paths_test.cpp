@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/errors.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel {
 namespace {
@@ -14,6 +15,7 @@ using testing::Folder;
 constexpr Style POSIX = Style::POSIX, WINDOWS = Style::WINDOWS;
 
 TEST(Resolve, FollowsLinksAndKeepsWhatIsMissing) {
+  SKIP_WITHOUT_LINKS();
   Folder folder;
   folder.write("real/file", "");
   fs::create_directory_symlink("real", folder / "link");
@@ -61,7 +63,7 @@ TEST(PathText, DropsWhatSaysNothing) {
       {"a/..", "a/..", "."},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(path_text(c.path), c.text) << c.path;
+    EXPECT_EQ(path_text(c.path), fs::path(c.text).make_preferred().string()) << c.path;
     EXPECT_EQ(normalized(c.path), c.normal) << c.path;
   }
 }

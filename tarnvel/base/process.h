@@ -11,9 +11,10 @@
 
 /// Child processes, environment, opening things.
 ///
-/// Arguments are passed as they are, never through a shell; a program without a "/" is looked for on our
-/// PATH. Children get pipes or nothing, never our own standard input and output, and a session of their own
-/// without a terminal: they cannot ask questions there, and Ctrl-C does not reach them.
+/// Arguments are passed as they are, never through a shell (nor can they steer that of a `.cmd` file); a
+/// program without a "/" is looked for on our PATH. Children get pipes or nothing, never our own standard
+/// input and output, and a session of their own without a terminal: they cannot ask questions there, and
+/// Ctrl-C does not reach them.
 namespace tarnvel {
 
 namespace fs = std::filesystem;
@@ -25,6 +26,8 @@ struct RunOptions {
   std::optional<Environment> env;  // nothing: ours
   std::string input;               // what standard input holds; for `run` only
   double timeout = -1;             // seconds; negative: none; for `run` only
+  /// Above 0: a child with more bytes than this unread on one of its outputs has flooded it, and is killed.
+  std::size_t backlog = 0;
 };
 
 struct RunResult {
@@ -36,6 +39,8 @@ struct RunResult {
 
   bool ran() const { return state == State::RAN; }
   bool ok() const { return ran() && code == 0; }
+  /// `out`, then `err`, as valid UTF-8 with LF line ends.
+  std::string text() const;
 };
 
 /// Runs a program to its end. Both outputs are read and the input is written side by side, so full
@@ -43,8 +48,8 @@ struct RunResult {
 /// background is not awaited. Never throws.
 RunResult run(const std::vector<std::string>& argv, const RunOptions& options = {});
 
-/// Starts a program that goes on without us. `OsError` when it cannot be started.
-void start_detached(const std::vector<std::string>& argv, const fs::path& cwd = {});
+/// Starts a program that goes on without us; its id. `OsError` when it cannot be started.
+std::int64_t start_detached(const std::vector<std::string>& argv, const fs::path& cwd = {});
 
 struct RunningChild;
 
@@ -68,6 +73,8 @@ class Child {
   std::optional<std::string> read_line();
   /// Everything on standard error so far.
   std::string error_output() const;
+  /// It was killed for going over `RunOptions::backlog`.
+  bool flooded() const;
   /// The exit status; nothing when it still runs after `seconds` (negative: wait without end).
   std::optional<int> wait(double seconds = -1);
   /// Asks the process group to end, then kills it.
@@ -82,6 +89,18 @@ std::string env(const std::string& name);
 /// Whether the variable says 1, true or yes, in any letter case.
 bool env_flag(const std::string& name);
 Environment environment();
+/// Sets the variable (nothing: removes it) for us and for children started from now on. Only while no other
+/// thread reads a variable or starts a child.
+void set_env(const std::string& name, const std::optional<std::string>& value);
+
+/// The id of this process, and of the one that started it.
+std::int64_t own_pid();
+std::int64_t parent_pid();
+/// Our user's name in the system's user database; "" when it has none.
+std::string system_user();
+/// Mends what whoever started us may have left in a state that the program does not expect (signals, closed
+/// standard streams), and makes the standard streams carry UTF-8 bytes as they are. For the start of `main`.
+void prepare_process();
 
 /// The program's full path as the system would find it; nothing when there is none.
 std::optional<fs::path> which(const std::string& name);

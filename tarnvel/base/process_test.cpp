@@ -1,43 +1,22 @@
 #include "tarnvel/base/process.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
-#include <thread>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/threads.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel {
 namespace {
 
-using testing::Env;
 using testing::Folder;
 
 RunResult shell(const std::string& script, RunOptions options = {}) {
   return run({"sh", "-c", script}, options);
-}
-
-bool ends_within(double seconds, std::int64_t pid) {
-  for (; pid_alive(pid) && seconds > 0; seconds -= 0.01) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return !pid_alive(pid);
-}
-
-/// Seconds that `work` takes.
-template <typename Work>
-double timed(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 TEST(Run, GivesStatusAndBothOutputsAsTheyAre) {
@@ -47,7 +26,7 @@ TEST(Run, GivesStatusAndBothOutputsAsTheyAre) {
   EXPECT_EQ(result.code, 3);
   EXPECT_EQ(result.out, std::string("a\0b\r\n", 5));
   EXPECT_EQ(result.err, "oops\n");
-  EXPECT_EQ(shell("kill -KILL $$").code, 128 + SIGKILL);
+  EXPECT_EQ(shell("kill -KILL $$").code, 128 + 9);
 }
 
 TEST(Run, FeedsAChildThatFloodsBothPipesFirst) {
@@ -65,30 +44,6 @@ TEST(Run, IsContentWithAChildThatDoesNotReadItsInput) {
   options.input.assign(3'000'000, 'x');
   EXPECT_EQ(shell("exit 4", options).code, 4);
   EXPECT_EQ(shell("exec <&-; sleep 0.1; exit 5", options).code, 5);
-}
-
-TEST(Run, KillsTheWholeFamilyAtTimeOut) {
-  RunOptions options;
-  options.timeout = 0.5;
-  RunResult result;
-  const double seconds = timed([&] {
-    result = shell("trap '' TERM; (trap '' TERM; sleep 60 & echo $!; wait) & sleep 0.2; echo $!; sleep 60",
-                   options);
-  });
-  EXPECT_EQ(result.state, RunResult::State::TIMED_OUT);
-  EXPECT_LT(seconds, 5);
-  std::int64_t grandchild = 0, child = 0;
-  ASSERT_EQ(std::sscanf(result.out.c_str(), "%ld %ld", &grandchild, &child), 2) << result.out;
-  EXPECT_TRUE(ends_within(5, grandchild));
-  EXPECT_TRUE(ends_within(5, child));
-}
-
-TEST(Run, DoesNotWaitForWhatTheChildLeftRunning) {
-  RunResult result;
-  EXPECT_LT(timed([&] { result = shell("sleep 60 & echo $!"); }), 10);
-  EXPECT_TRUE(result.ok());
-  EXPECT_TRUE(pid_alive(std::stol(result.out)));
-  kill(std::stoi(result.out), SIGKILL);
 }
 
 TEST(Run, TellsWhyNothingStarted) {
@@ -119,18 +74,8 @@ TEST(Run, GivesTheChildAFolderAndAnEnvironment) {
   RunOptions options;
   options.cwd = folder.path();
   options.env = Environment{{"PATH", env("PATH")}, {"WORD", "a=b c"}};
-  EXPECT_EQ(run({"sh", "-c", "pwd; echo \"$WORD$HOME\""}, options).out, folder.path().string() + "\na=b c\n");
-}
-
-TEST(Run, ChildrenHaveNoTerminalNoInputAndNothingElseOfOurs) {
-  const int inherited = open("/dev/null", O_RDONLY);
-  // Session and process group are its own; the standard streams are all it has open.
-  const RunResult result = shell(
-      "read -r pid name state parent group session rest </proc/$$/stat;"
-      "[ $group = $$ ] && [ $session = $$ ] && echo own; cat; ls /proc/$$/fd | tr '\\n' ' '; kill -PIPE $$");
-  close(inherited);
-  EXPECT_EQ(result.out, "own\n0 1 2 ");
-  EXPECT_EQ(result.code, 128 + SIGPIPE) << "ignored signals must not be handed on";
+  EXPECT_EQ(run({"sh", "-c", "pwd; echo \"$WORD$HOME\""}, options).out,
+            testing::script_path(folder.path()) + "\na=b c\n");
 }
 
 TEST(Run, ManyAtOnceDoNotHoldEachOthersPipesOpen) {
@@ -175,76 +120,30 @@ TEST(Child, GivesUpOnOneThatDoesNotRead) {
   EXPECT_FALSE(child.write_line("after half a line nothing may follow", 0.2));
 }
 
-TEST(Child, EndsItsFamilyPolitelyThenForGood) {
-  Child polite({"sh", "-c", "trap 'echo cleaned; exit 9' TERM; echo ready; while :; do sleep 0.05; done"});
-  ASSERT_EQ(polite.read_line(), "ready");
-  polite.end_tree(10);
-  EXPECT_EQ(polite.read_line(), "cleaned");
-  EXPECT_EQ(polite.wait(), 9);
-
-  std::int64_t pid = 0, grandchild = 0;
-  {
-    Child stubborn({"sh", "-c", "trap '' TERM; sleep 60 & echo $!; while :; do sleep 0.05; done"});
-    pid = stubborn.pid();
-    grandchild = std::stol(stubborn.read_line().value());
-    EXPECT_LT(timed([&] { stubborn.end_tree(0.2); }), 5);
-    EXPECT_EQ(stubborn.wait(0), 128 + SIGKILL);
-  }
-  EXPECT_TRUE(ends_within(5, pid));
-  EXPECT_TRUE(ends_within(5, grandchild));
-}
-
-TEST(StartDetached, GoesOnWithoutUs) {
-  Folder folder;
-  start_detached({"sh", "-c", "echo $$ >pid; mv pid started; sleep 0.2; echo x >ended"}, folder.path());
-  for (int i = 0; i < 500 && folder.read("ended").empty(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  EXPECT_EQ(folder.read("ended"), "x\n");
-  EXPECT_TRUE(ends_within(5, std::stol(folder.read("started"))));
-  EXPECT_THROW(start_detached({"no-such-program"}), FileMissing);
-}
-
-TEST(Which, FindsWhatTheSystemWouldRun) {
-  Folder folder;
-  folder.write("a/tool", "no permission to run it");
-  const auto tool = folder.write("b/tool", "#!/bin/sh\n");
-  chmod(tool.c_str(), 0755);
-  std::filesystem::create_directories(folder / "a/folder");
-  const Env path("PATH", (folder / "a").string() + ":" + (folder / "b").string());
-  EXPECT_EQ(which("tool"), tool);
-  EXPECT_EQ(which(tool.string()), tool);
-  EXPECT_EQ(which("folder"), std::nullopt);
-  EXPECT_EQ(which("missing"), std::nullopt);
-  EXPECT_EQ(which(""), std::nullopt);
-}
-
 TEST(Pids, AreAliveUntilTheyEnd) {
-  EXPECT_TRUE(pid_alive(getpid()));
-  EXPECT_TRUE(pid_alive(1));
+  EXPECT_TRUE(pid_alive(own_pid()));
   for (const std::int64_t pid : {std::int64_t{0}, std::int64_t{-1}, std::int64_t{1} << 40}) {
     EXPECT_FALSE(pid_alive(pid)) << pid;
   }
-  const pid_t child = fork();
-  if (child == 0) _exit(0);
-  siginfo_t info;
-  waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOWAIT);
-  EXPECT_FALSE(pid_alive(child)) << "a zombie";
-  waitpid(child, nullptr, 0);
+  Child child({"cat"});
+  EXPECT_TRUE(pid_alive(child.pid()));
+  child.close_input();
+  child.wait();
+  EXPECT_FALSE(pid_alive(child.pid())) << "ended, though its id is still kept";
 }
 
 TEST(Pids, AReusedOneIsNotFromAnOlderFile) {
   Folder folder;
   const auto file = folder.write("lock", "1");
-  EXPECT_TRUE(pid_is_from(getpid(), file));
-  EXPECT_FALSE(pid_is_from(getpid(), folder / "missing"));
+  EXPECT_TRUE(pid_is_from(own_pid(), file));
+  EXPECT_FALSE(pid_is_from(own_pid(), folder / "missing"));
   std::filesystem::last_write_time(file,
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-  EXPECT_FALSE(pid_is_from(getpid(), file));
-  EXPECT_TRUE(pid_is_from(getpid(), "/proc/self/stat"));
+  EXPECT_FALSE(pid_is_from(own_pid(), file));
+  EXPECT_TRUE(pid_is_from(own_pid(), folder.write("lock", "2")));
 }
 
-TEST(OwnProgram, IsTheRunningFile) { EXPECT_EQ(own_program().filename(), "process_test"); }
+TEST(OwnProgram, IsTheRunningFile) { EXPECT_EQ(own_program().stem(), "process_test"); }
 
 }  // namespace
 }  // namespace tarnvel

@@ -85,6 +85,9 @@ bool valid_utf8(std::string_view bytes);
 std::string decode_strict(std::string bytes);
 /// One U+FFFD for every maximal bad part.
 std::string decode_lossy(std::string bytes);
+/// The same, with a single U+FFFD for half a surrogate pair, as a browser sends it for a text that is cut
+/// inside an emoji: what may be written into people's files.
+std::string well_formed(std::string text);
 /// CR LF becomes LF.
 std::string fold_crlf(std::string s);
 /// CR LF and lone CR become LF.
@@ -152,8 +155,8 @@ std::string percent_decode(std::string_view s);
 
 /// A compiled regular expression, for patterns too hard to match by hand. LF is the only line end,
 /// `\w`, `\d` and `\b` know Unicode, a text that is no UTF-8 is searched around its bad parts. Write
-/// white-space classes out and use `\z` for the very end. Build once, use from any thread. Where a search
-/// would take far too long, nothing is found.
+/// white-space classes out and use `\z` for the very end. Build once, use from any thread. A search that
+/// would take far too long is a `ValueError`.
 class Pattern {
  public:
   /// Byte offsets of group 0, 1, …; a group that took no part has `matched` false.

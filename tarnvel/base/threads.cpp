@@ -1,9 +1,5 @@
 #include "tarnvel/base/threads.h"
 
-#include <pthread.h>
-#include <signal.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -16,6 +12,7 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/port/process.h"
 
 namespace tarnvel {
 
@@ -49,9 +46,9 @@ std::atomic<bool> interrupted = false;
 static_assert(std::atomic<bool>::is_always_lock_free);
 std::atomic<std::thread::id> watching_thread;
 
-void note_interrupt(int) {
+void note_interrupt() {
   // Nobody took the last one: the main thread is busy, and the person means it.
-  if (interrupted.exchange(true)) _exit(130);
+  if (interrupted.exchange(true)) port::exit_now(130);
 }
 
 }  // namespace
@@ -67,7 +64,7 @@ void start_thread(const std::string& name, std::function<void()> work, bool fore
   count(1);
   try {
     std::thread([name, work = std::move(work), count] {
-      pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+      port::name_thread(name);
       run_reporting(name, work);
       count(-1);
     }).detach();
@@ -172,10 +169,7 @@ bool Event::wait(double seconds) const {
 
 void watch_interrupts() {
   watching_thread = std::this_thread::get_id();
-  struct sigaction action = {};
-  action.sa_handler = note_interrupt;
-  action.sa_flags = SA_RESTART;
-  sigaction(SIGINT, &action, nullptr);
+  port::on_interrupt(note_interrupt);
 }
 
 Timer::Timer(double seconds, std::function<void()> work) : cancelled_(std::make_shared<Event>()) {

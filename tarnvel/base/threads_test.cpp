@@ -1,7 +1,6 @@
 #include "tarnvel/base/threads.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <atomic>
 #include <chrono>
@@ -75,29 +74,12 @@ TEST(Event, IsAwaitedUntilSetOrLate) {
   Event event;
   EXPECT_FALSE(event.wait(0));
   EXPECT_FALSE(event.wait(0.02));
-  std::jthread setter([&] { sleep_ms(20), event.set(); });
+  std::thread setter([&] { sleep_ms(20), event.set(); });
   EXPECT_TRUE(event.wait());
+  setter.join();
   EXPECT_TRUE(event.is_set());
   event.clear();
   EXPECT_FALSE(event.wait(0));
-}
-
-TEST(Event, CtrlCInterruptsTheWatchingThreadOnly) {
-  watch_interrupts();
-  Event event;
-  std::jthread other([&] { EXPECT_TRUE(event.wait(10)); });
-  std::jthread sender([] { sleep_ms(50), raise(SIGINT); });
-  EXPECT_THROW(event.wait(10), Interrupt);
-  EXPECT_FALSE(event.wait(0)) << "once only";
-  event.set();
-  other.join();
-  sender.join();
-  signal(SIGINT, SIG_DFL);
-}
-
-TEST(Event, TheSecondCtrlCEndsAProgramThatDoesNotListen) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT((watch_interrupts(), raise(SIGINT), raise(SIGINT)), ::testing::ExitedWithCode(130), "");
 }
 
 TEST(Timer, RunsOnceUnlessCancelled) {

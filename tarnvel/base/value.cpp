@@ -15,7 +15,7 @@ namespace tarnvel {
 namespace {
 
 /// Below this many entries, comparing keys one by one beats hashing.
-constexpr std::size_t INDEXED_FROM = 24;
+constexpr std::size_t INDEXED_FROM = 48;
 constexpr std::size_t ABSENT = static_cast<std::size_t>(-1);
 
 const Value NOTHING;

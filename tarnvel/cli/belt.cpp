@@ -1,6 +1,7 @@
 #include "tarnvel/cli/belt.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "tarnvel/base/files.h"
@@ -17,56 +18,92 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-/// The script without its here-documents, whose lines are no commands.
-std::string without_here_documents(std::string_view script) {
-  static const Pattern START(R"((?<!<)<<-?[ \t]*['"\\]?(\w+))");
-  std::string rest, end;
-  for (const std::string_view line : lines_lf(script)) {
-    if (end.empty()) {
-      rest.append(line).append("\n");
-      if (const auto start = START.search(line)) end = group_text(line, *start, 1);
-    } else if (trim(line) == end) {
-      end.clear();
-    }
-  }
-  return rest;
-}
+/// Cuts a shell script into its commands and those into their words. Comments and here-documents hold none.
+class ShellReader {
+ public:
+  explicit ShellReader(std::string_view script) : rest_(script) { read_commands(0); }
+  const std::vector<Words>& commands() const { return commands_; }
 
-/// The commands of a shell script, each cut into its words.
-std::vector<Words> shell_commands(std::string_view script) {
-  std::vector<Words> commands(1);
-  std::string word;
-  bool in_word = false;
-  char quote = 0;
-  const auto end_word = [&] {
-    if (in_word) commands.back().push_back(std::move(word));
-    word.clear();
-    in_word = false;
-  };
-  for (std::size_t i = 0; i < script.size(); ++i) {
-    const char c = script[i];
-    if (c == quote) {
-      quote = 0;
-    } else if (c == '\\' && quote != '\'' && i + 1 < script.size()) {
-      if (script[++i] != '\n') word += script[i];
-    } else if (quote) {
-      word += c;
-    } else if (c == '\'' || c == '"') {
-      quote = c;
-      in_word = true;
-    } else if (c == ' ' || c == '\t') {
-      end_word();
-    } else if (std::string_view(";&|()`\n").find(c) != std::string_view::npos) {
-      end_word();
-      commands.emplace_back();
-    } else {
-      word += c;
-      in_word = true;
+ private:
+  static constexpr std::string_view BLANKS = " \t", SEPARATORS = ";&|()`\n";
+  static constexpr int DEEPEST = 64;
+
+  bool at(std::string_view characters) const { return !rest_.empty() && contains(characters, rest_.front()); }
+  bool take(std::string_view start) {
+    if (!rest_.starts_with(start)) return false;
+    rest_.remove_prefix(start.size());
+    return true;
+  }
+  /// Without the `end`, which stays.
+  std::string_view take_until(char end) {
+    const std::string_view text = rest_.substr(0, rest_.find(end));
+    rest_.remove_prefix(text.size());
+    return text;
+  }
+
+  /// At a `depth` above 0 up to the bracket that ends a `$(`.
+  void read_commands(int depth) {
+    Words words;
+    for (int open = 0; !rest_.empty() && (open >= 0 || depth == 0);) {
+      if (at(SEPARATORS)) {
+        if (at("()")) open += at("(") ? 1 : -1;
+        const bool line_ends = at("\n");
+        rest_.remove_prefix(1);
+        commands_.push_back(std::exchange(words, {}));
+        if (line_ends) skip_here_documents();
+      } else if (at(BLANKS)) {
+        rest_.remove_prefix(1);
+      } else if (at("#")) {
+        take_until('\n');
+      } else if (take("<<<") || take("\\\n")) {
+        continue;
+      } else if (take("<<-") || take("<<")) {
+        while (at(BLANKS)) rest_.remove_prefix(1);
+        here_ends_.push_back(read_word(depth));
+      } else {
+        words.push_back(read_word(depth));
+      }
+    }
+    commands_.push_back(std::move(words));
+  }
+
+  std::string read_word(int depth) {
+    std::string word;
+    for (bool quoted = false; !rest_.empty();) {
+      if (!quoted && (at(BLANKS) || at(SEPARATORS) || rest_.starts_with("<<"))) break;
+      if (take("\"")) {
+        quoted = !quoted;
+      } else if (!quoted && take("'")) {
+        word += take_until('\'');
+        take("'");
+      } else if (depth < DEEPEST && take("$(")) {
+        read_commands(depth + 1);
+      } else if (!take("\\\n")) {
+        if (rest_.size() > 1) take("\\");
+        word += rest_.front();
+        rest_.remove_prefix(1);
+      }
+    }
+    return word;
+  }
+
+  /// A `<<` whose end never comes was none: arithmetic has it too.
+  void skip_here_documents() {
+    for (const std::string& end : std::exchange(here_ends_, {})) {
+      const std::string_view before = rest_;
+      bool ended = false;
+      while (!ended && !rest_.empty()) {
+        ended = trim(take_until('\n')) == end;
+        take("\n");
+      }
+      if (!ended) rest_ = before;
     }
   }
-  end_word();
-  return commands;
-}
+
+  std::string_view rest_;
+  std::vector<Words> commands_;
+  Words here_ends_;  // of the here-documents that begin on the next line
+};
 
 bool forces(std::string_view argument) {
   if (argument.starts_with("--")) return argument.starts_with("--force");
@@ -76,20 +113,36 @@ bool forces(std::string_view argument) {
          (option && argument.substr(0, argument.find('o')).find('f') != std::string_view::npos);
 }
 
-/// What may stand before a command's name: a variable set for it, another command's or the shell's word.
+/// What may stand before a command's name: a variable set for it, or a word of the shell.
 bool is_prefix(const std::string& word) {
-  constexpr std::string_view WORDS[] = {"!",  "{",    "command", "do",   "else",  "env",  "exec",
-                                        "if", "sudo", "then",    "time", "until", "while"};
+  constexpr std::string_view WORDS[] = {"!", "{", "do", "elif", "else", "if", "then", "until", "while"};
   return word.find('=') != std::string::npos || contains(WORDS, word);
 }
 
-bool is_force_push(const Words& words) {
-  auto word = std::ranges::find_if_not(words, is_prefix);
-  if (word == words.end() || fs::path(*word).filename() != "git") return false;
-  for (++word; word != words.end() && word->starts_with('-'); ++word) {
-    if ((*word == "-C" || *word == "-c") && word + 1 != words.end()) ++word;
+std::string program_of(const std::string& word) { return word.substr(word.rfind('/') + 1); }
+
+/// A program that takes options of its own and then runs another one.
+bool is_wrapper(const std::string& word) {
+  constexpr std::string_view NAMES[] = {"command", "doas",   "env",    "exec", "flock", "ionice",  "nice",
+                                        "nohup",   "setsid", "stdbuf", "sudo", "time",  "timeout", "xargs"};
+  return contains(NAMES, program_of(word));
+}
+
+bool git_pushes_by_force(Words::const_iterator word, Words::const_iterator end) {
+  if (program_of(*word) != "git") return false;
+  for (++word; word != end && word->starts_with('-'); ++word) {
+    if ((*word == "-C" || *word == "-c") && word + 1 != end) ++word;
   }
-  return word != words.end() && *word == "push" && std::any_of(word + 1, words.end(), forces);
+  return word != end && *word == "push" && std::any_of(word + 1, end, forces);
+}
+
+bool is_force_push(const Words& words) {
+  const auto program = std::ranges::find_if_not(words, is_prefix);
+  for (auto word = program; word != words.end(); ++word) {
+    if (git_pushes_by_force(word, words.end())) return true;
+    if (word == program && !is_wrapper(*program)) break;
+  }
+  return false;
 }
 
 /// The file's text after the edit; nothing when the tool would refuse it.
@@ -148,8 +201,8 @@ std::optional<std::string> belt_refusal(const Value& tool_call) {
   const std::string& tool = tool_call.get("tool_name").text();
   const Value& input = tool_call.get("tool_input");
   if (tool == "Bash") {
-    const std::string script = without_here_documents(input.get("command").text());
-    if (!std::ranges::any_of(shell_commands(script), is_force_push)) return std::nullopt;
+    const ShellReader script(input.get("command").text());
+    if (!std::ranges::any_of(script.commands(), is_force_push)) return std::nullopt;
     return "Never push by force: it destroys what others have pushed. Pull, merge and push again.";
   }
   const std::string& file = input.get("file_path").text();

@@ -40,7 +40,9 @@ int start(const Call& call) {
   std::cout << "✔ " << start.key << " → " << start.status << " · " << actor << "\n";
   const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
                                                   {.author = identity::author(hub)});
-  if (!commit.note.empty()) std::cout << commit.note << "\n";
+  std::cout << (commit.pushed ? "committed and pushed, with every earlier commit of this branch"
+                              : commit.note)
+            << "\n";
   return 0;
 }
 
@@ -52,6 +54,10 @@ int classify(const Call& call) {
   if (user_facing.empty()) throw UsageError("--user-facing is yes or no");
 
   const auto card = known_card(cfg, call.word(0)).first;
+  if (card->node) {
+    throw ValueError(card->key + " is a " + cfg.tier_label(card->type) +
+                     " node — classify the cards below it");
+  }
   mutate::edit_card(
       card->path, {{"changeClass", kind}, {"userFacing", user_facing}},
       {.log = change_class::log_line(kind, user_facing), .valid_change_kinds = change_class::kinds_of(&cfg)});
@@ -73,28 +79,49 @@ playbooks::CardRequest request_of(const Call& call, const std::string& actor) {
   return playbooks::RequestInput{call.value("--by").value_or(actor), date_text(today()), words};
 }
 
+/// What `--type` may be.
+std::vector<std::string> type_ids(const config::Config& cfg) {
+  std::vector<std::string> ids;
+  for (const config::Tier& tier : cfg.hierarchy) ids.push_back(tier.type);
+  if (!cfg.pack) return ids;
+  for (const packs::PackCardType& type : cfg.pack->card_types) {
+    if (!contains(ids, type.id)) ids.push_back(type.id);
+  }
+  return ids;
+}
+
 /// A card that people and agents work on, below `--parent` or in a story of its own.
 fs::path new_work_card(const Call& call, const config::Config& cfg, const std::string& key,
                        const playbooks::CardRequest& request) {
   playbooks::CardOptions options{
       .task = *call.value("--task"), .functional = call.has("--functional"), .request = request};
   options.layer = call.value("--layer").value_or(options.layer);
-  if (const auto hours = call.number("--hours")) options.hours = *hours;
+  if (const auto hours = call.number("--hours")) {
+    if (*hours < 0) throw UsageError("--hours cannot be below zero");
+    options.hours = *hours;
+  }
 
   const std::string type = call.value("--type").value_or(cfg.hierarchy_leaf);
   const packs::PackCardType* card_type = playbooks::_card_type(cfg, type);
-  if (call.has("--type") && !card_type) throw ValueError("this hub has no card type '" + type + "'");
+  if (call.has("--type") && !card_type) {
+    throw ValueError("this hub has no card type '" + type + "' — it has " + join(type_ids(cfg), ", "));
+  }
   if (card_type && options.functional) options.type_id = card_type->id;
   if (!options.functional) options.card_type = card_type;
 
   std::string section = call.value("--section").value_or(""), story = call.value("--story").value_or("");
   if (const auto parent_key = call.value("--parent")) {
     const auto [parent, its_section] = known_card(cfg, upper(*parent_key));
+    if (!nodes::takes_cards(cfg, *parent)) {
+      const std::string hint =
+          cfg.hierarchy.empty() ? "" : " — only under a " + cfg.tier_label(cfg.hierarchy.back().type);
+      throw ValueError(key + " cannot go under " + parent->key + hint);
+    }
     if (!section.empty() && playbooks::section_folder(cfg, section) != its_section) {
       throw ValueError(parent->key + " lies in section " + its_section);
     }
     section = its_section;
-    story = parent->node ? trimmed_text(parent->task, parent->story) : parent->story;
+    story = trimmed_text(parent->task, parent->story);
     options.parent = parent->key;
     options.card_dir_override = parent->path.parent_path();
   }
@@ -112,12 +139,13 @@ int create(const Call& call) {
   }
   const playbooks::CardRequest request = request_of(call, actor);
 
+  const std::set<std::string> taken = nodes::taken_keys(cfg);
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const std::string key = trim(call.word(0)).empty() ? nodes::next_key(cfg, "", nodes::taken_keys(cfg))
-                                                     : nodes::free_key(cfg, call.word(0));
+  const std::string key = trim(call.word(0)).empty() ? nodes::next_key(cfg, "", taken)
+                                                     : nodes::free_key(cfg, call.word(0), &taken);
   const fs::path card =
       node ? nodes::new_node(cfg, type, key, call.value("--section").value_or(""), *call.value("--task"),
-                             {actor}, call.value("--parent").value_or(""), request)
+                             {actor}, call.value("--parent").value_or(""), request, &taken)
            : new_work_card(call, cfg, key, request);
   std::cout << path_text(card) << "\n";
   return 0;
@@ -128,7 +156,7 @@ constexpr Command COMMANDS[] = {
      "[KEY] --task T [--section S] [--parent P] [--story S] [--hours N] [--layer L] [--type T] "
      "[--functional] [--by WHO] [--request FILE|-]",
      "make a card; prints its path", create},
-    {"card start", "KEY [--take]", "claim a card for implementation", start},
+    {"card start", "KEY [--take]", "claim a card; commits that and pushes the whole branch", start},
     {"card classify", "KEY --kind K --user-facing yes|no", "store what kind of change a card makes",
      classify},
 };

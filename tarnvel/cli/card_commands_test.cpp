@@ -37,6 +37,14 @@ TEST_F(CardCommands, a_card_is_started_once) {
   EXPECT_THAT(run({"card", "start", "K-2"}), HasSubstr("'K-2' not found"));
 }
 
+TEST_F(CardCommands, a_start_says_that_it_has_pushed) {
+  const testing::Folder origin;
+  testing::git(origin.path(), {"init", "-q", "--bare"});
+  testing::git(hub.path(), {"remote", "add", "origin", origin.path().string()});
+  const testing::Env ana("TARNVEL_ACTOR", "ana");
+  EXPECT_THAT(run({"card", "start", "K-1"}), HasSubstr("\ncommitted and pushed, with every earlier commit"));
+}
+
 TEST_F(CardCommands, a_card_is_classified) {
   EXPECT_EQ(run({"card", "classify", "K-1", "--kind", "FIX", "--user-facing", "no"}),
             "✔ K-1 · fix · not user-facing\n");
@@ -71,7 +79,12 @@ TEST_F(CardCommands, new_cards_find_their_place) {
   EXPECT_EQ(refused({"k-1", "--section", "a"}), "1K-1 is already used");
   EXPECT_EQ(refused({"--parent", "X-1"}), "1unknown card X-1");
   EXPECT_EQ(refused({"--parent", "ST-1", "--section", "a"}), "1ST-1 lies in section web");
-  EXPECT_EQ(refused({"--section", "a", "--type", "x"}), "1this hub has no card type 'x'");
+  EXPECT_EQ(refused({"--section", "a", "--type", "x"}),
+            "1this hub has no card type 'x' — it has epic, story");
+  EXPECT_EQ(refused({"--parent", "K-1"}), "1K-4 cannot go under K-1 — only under a Story");
+  EXPECT_THAT(refused({"--section", "a", "--hours", "-1"}), StartsWith("--hours cannot be below zero"));
+  EXPECT_EQ(run({"card", "classify", "st-1", "--kind", "fix", "--user-facing", "no"}),
+            "1ST-1 is a Story node — classify the cards below it");
   EXPECT_THAT(refused({}), StartsWith("--section or --parent is needed\n"));
   EXPECT_THAT(refused({"--section", "a", "--request", "-"}), StartsWith("a --request needs --functional"));
 }

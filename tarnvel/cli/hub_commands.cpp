@@ -45,10 +45,20 @@ int create(const Call& call) {
   if (!made.replaced.empty()) {
     std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
   }
+  const auto repository = playbooks::find_repo_root(made.hub);
   if (made.git_init.starts_with("failed")) {
     std::cout << "⚠ git: " << made.git_init << "\n";
-  } else if (!playbooks::find_repo_root(made.hub)) {
+  } else if (!repository) {
     std::cout << "⚠ no git repository holds it: run `git init` there to keep and share its history\n";
+  } else if (*repository != resolve(made.hub)) {
+    std::cout << "it lies in the git repository " << path_text(*repository) << "\n";
+    std::vector<std::string> names;
+    for (const std::string& written : made.skills) {
+      const std::string path = shown_path(written, *repository), name = path.substr(0, path.find('/'));
+      if (!contains(names, name)) names.push_back(name);
+    }
+    if (!names.empty())
+      std::cout << "written for agents at that repository's root: " << join(names, ", ") << "\n";
   }
   if (!made.skills_error.empty()) std::cout << "⚠ agents' skills: " << made.skills_error << "\n";
   return 0;

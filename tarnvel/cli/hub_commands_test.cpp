@@ -38,7 +38,7 @@ git_init: yes
   EXPECT_THAT(in_hub({"card", "start", "N-1"}), StartsWith("✔ N-1 → In Progress · ana\n"));
   EXPECT_THAT(in_hub({"card", "context", "N-1"}), HasSubstr("N-1 — no [In Progress]"));
   EXPECT_THAT(in_hub({"summary"}), HasSubstr("O'Brien: Straße (no) — 1 card(s)"));
-  EXPECT_EQ(in_hub({"build"}), "✔ 0 page(s) written\n");
+  EXPECT_EQ(in_hub({"build"}), "✔ 5 page(s) written\n");
   EXPECT_THAT(in_hub({"agent", "install", "--check"}), AllOf(HasSubstr("progress-no"), Not(HasSubstr("✘"))));
 }
 
@@ -58,6 +58,16 @@ TEST(HubCreate, LeavesNothingBehindWhenRefused) {
     EXPECT_THAT(run_command({"hub", "create", path, "--in", (base / "hubs").string()}), HasSubstr(problem));
     EXPECT_FALSE(std::filesystem::exists(base / "hubs"));
   }
+}
+
+TEST(HubCreate, TakesTheExamplesAnswersAndTellsWhoseRepositoryItWritesTo) {
+  const testing::Folder base;
+  testing::git(base.path(), {"init", "-q"});
+  const fs::path answers = data_folder().parent_path() / "tools/example/answers.yml";
+  EXPECT_THAT(run_command({"hub", "create", answers.string(), "--in", (base / "new").string()}),
+              AllOf(StartsWith("✔ "), Not(HasSubstr("⚠")),
+                    HasSubstr("it lies in the git repository " + path_text(resolve(base.path())) + "\n"),
+                    HasSubstr("root: .claude, .agents, AGENTS.md, .mcp.json\n")));
 }
 
 }  // namespace

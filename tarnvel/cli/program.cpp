@@ -1,6 +1,3 @@
-#include <fcntl.h>
-#include <signal.h>
-
 #include <cerrno>
 #include <exception>
 #include <iostream>
@@ -9,29 +6,23 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/port/process.h"
+#include "tarnvel/base/process.h"
 #include "tarnvel/cli/cli.h"
 #include "tarnvel/core/mcp_stdio.h"
+#include "tarnvel/mac_tray.h"
+#include "tarnvel/trayhost/tray.h"
+#include "tarnvel/ui/board_assembler.h"
+#include "tarnvel/win_shell.h"
 
 namespace tarnvel {
 namespace {
 
-/// What whoever started us may have left in a state that the rest of the program does not expect.
-void set_up_process() {
-  signal(SIGPIPE, SIG_IGN);
-  // Ignored, it would hide how our children ended.
-  signal(SIGCHLD, SIG_DFL);
-  // A closed standard stream would lend its number to the first file we open.
-  while (true) {
-    const int lowest = open("/dev/null", O_RDWR);
-    if (lowest > STDERR_FILENO) close(lowest);
-    if (lowest < 0 || lowest > STDERR_FILENO) break;
-  }
-  guard_terminal();
-}
-
 /// Services, desktop entries and agents' settings start parts of the engine by module name.
 int run_module(const std::string& name, const std::vector<std::string>& words) {
   if (name == "tarnvel") return cli::main(words);
+  if (name == "tarnvel.win_shell") return win_shell::main(words);
+  if (name == "tarnvel.ui.board_assembler") return board_assembler::main();
   throw ExitRequest("no module named " + name);
 }
 
@@ -61,9 +52,11 @@ int exit_status(const std::vector<std::string>& words) {
 
 int main(int argc, char** argv) {
   using namespace tarnvel;
-  set_up_process();
+  prepare_process();
+  guard_terminal();
   mcp_stdio::set_command_line(cli::main);
-  int status = exit_status({argv + (argc > 0 ? 1 : 0), argv + argc});
+  trayhost::set_cocoa_maker(mac_tray::make_cocoa_tray);
+  int status = exit_status(port::arguments(argc, argv));
 
   errno = 0;
   if (!std::cout.flush() && status == 0) {

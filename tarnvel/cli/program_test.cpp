@@ -22,6 +22,7 @@ TEST(Program, RunsWhatTheFirstWordsSay) {
       {"tarnvel", {"--version"}, 0, version, ""},
       {"dovrask", {"-m", "tarnvel", "--version"}, 0, version, ""},
       {"tarnvel", {"-m", "tarnvel.nothing", "--version"}, 1, "", "no module named tarnvel.nothing\n"},
+      {"tarnvel", {"-m", "tarnvel.win_shell"}, 4, "", "✘ --status <url> is required\n"},
       {"tarnvel", {"-m"}, 1, "", "no module named \n"},
   };
   for (const auto& c : cases) {

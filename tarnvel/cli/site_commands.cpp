@@ -1,7 +1,16 @@
+#include <array>
+#include <cstdio>
+#include <cstring>
 #include <iostream>
+#include <thread>
 
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/cli/families.h"
 #include "tarnvel/engine.h"
+#include "tarnvel/site.h"
+#include "tarnvel/site_hooks.h"
+#include "tarnvel/web/server.h"
 
 namespace tarnvel::cli {
 
@@ -17,8 +26,64 @@ int build(const Call& call) {
   return 0;
 }
 
+site::SiteOptions site_options(const fs::path& hub) {
+  return {.board_url = server::board_url(hub), .stamp = "", .shell = true};
+}
+
+int build_site(const Call& call) {
+  const fs::path hub = call.hub(), first_page = hub / "site" / "index.html";
+  const auto [ok, output] = site::build_site(hub, site_options(hub));
+  (ok ? std::cout : std::cerr) << output;
+  if (ok) std::cout << "✔ site built" << (is_file(first_page) ? ": " + first_page.string() : "") << "\n";
+  return ok ? 0 : 1;
+}
+
+int serve_site(const Call& call) {
+  const fs::path hub = call.hub();
+  const site::SiteCommand command = site::site_command(hub, "serve", site_options(hub));
+  watch_interrupts();
+  Child mkdocs(command.argv, command.options, true);
+  Event ended;
+  std::thread passing_on([&] {
+    while (const auto line = mkdocs.read_line()) std::cout << *line << std::endl;
+    ended.set();
+  });
+  try {
+    ended.wait();
+  } catch (const Interrupt&) {
+    // Ctrl-C does not reach it, and is how serving is meant to end.
+    mkdocs.end_tree();
+    passing_on.join();
+    return 0;
+  }
+  passing_on.join();
+  return mkdocs.wait() == 0 ? 0 : 1;
+}
+
+/// Standard input a line at a time. `std::cin` takes a lock for each character, which was half of our work on
+/// a page.
+class InputLines : public std::streambuf {
+  int_type underflow() override {
+    if (!std::fgets(line_.data(), static_cast<int>(line_.size()), stdin)) return traits_type::eof();
+    // A NUL in the line must not make it empty.
+    setg(line_.data(), line_.data(), line_.data() + 1 + std::strlen(line_.data() + 1));
+    return traits_type::to_int_type(line_.front());
+  }
+
+  std::array<char, 16384> line_;
+};
+
+int hooks(const Call& call) {
+  InputLines lines;
+  std::istream in(&lines);
+  return site_hooks::hooks_main(call.word(0), in, std::cout);
+}
+
 constexpr Command COMMANDS[] = {
     {"build", "", "bring the hub's generated files up to date", build},
+    {"site build", "", "build the dashboard site with MkDocs", build_site},
+    {"site serve", "", "serve the dashboard site until Ctrl-C; it follows the cards", serve_site},
+    {"site hooks", "DIR", "", hooks},
 };
 
 }  // namespace

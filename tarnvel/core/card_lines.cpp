@@ -8,6 +8,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/locks.h"
 
 namespace tarnvel::mutate {
 namespace {
@@ -380,12 +381,19 @@ std::string _with_log(std::string text, std::string_view log, std::optional<Date
     text.append("\n").append(LOG_HEADING);
   }
   end_line();
-  return text + "- _" + date_text(today.value_or(tarnvel::today())) + " — " + one_line(log) + "_\n";
+  return text + "- _" + date_text(today.value_or(tarnvel::today())) + " — " +
+         one_line(well_formed(std::string(log))) + "_\n";
+}
+
+void _append_log(const fs::path& card, std::string_view log, std::optional<Date> today) {
+  const auto lock = locks::lock_card(card);
+  write_text(card, _with_log(read_text(card), log, today));
 }
 
 bool _edit_front_matter(const fs::path& card, std::string_view complaint,
                         const std::function<std::optional<std::string>(std::string_view fm)>& change,
                         std::string_view log, std::optional<Date> today) {
+  const auto lock = locks::lock_card(card);
   const std::string text = read_text(card);
   const auto parts = front_matter(text);
   const std::string name = path_text(card.filename());
@@ -398,7 +406,7 @@ bool _edit_front_matter(const fs::path& card, std::string_view complaint,
   }
   if (!changed) return false;
   const std::string rest = text.substr(parts->yaml_start + parts->yaml.size());
-  write_text(card, _with_log("---\n" + *changed + rest, log, today));
+  write_text(card, _with_log("---\n" + well_formed(*changed) + rest, log, today));
   return true;
 }
 

@@ -14,7 +14,8 @@
 /// Changes single card lines, appends log entries: what all writers of card files share.
 ///
 /// A card's front matter is never written back from values. A writer replaces or adds the lines of single
-/// keys; everything else stays as people wrote it.
+/// keys; everything else stays as people wrote it. What writes a file holds the card's lock
+/// (`locks::lock_card`) from reading to writing.
 namespace tarnvel::mutate {
 
 /// The value of a core card key as YAML text on one line, ready to stand behind `key: `. It reads back as
@@ -52,6 +53,8 @@ std::pair<std::string, bool> _drop_mapping_key(std::string_view fm, std::string_
 /// A card's whole text with one entry at its end, dated `today` (nothing: the local date); the text as it
 /// was for an empty `log`.
 std::string _with_log(std::string text, std::string_view log, std::optional<Date> today = {});
+/// The same in the card's file.
+void _append_log(const fs::path& card, std::string_view log, std::optional<Date> today = {});
 
 /// Gives `change` the YAML of the card's front matter and writes the file with what it returns and one log
 /// entry; when it returns nothing the file is left alone. True when it wrote. Without front matter:

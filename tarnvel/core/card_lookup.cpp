@@ -1,11 +1,15 @@
 #include "tarnvel/core/card_lookup.h"
 
+#include <algorithm>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/hierarchy.h"
 
 namespace tarnvel::nodes {
@@ -17,7 +21,9 @@ using cards::CardRecord;
 void find_by_file_name(const config::Config& cfg, const std::vector<std::string>& keys,
                        std::vector<FoundCard>& found) {
   std::set<std::string> names;
+  std::vector<std::string> capitals;
   for (const std::string& key : keys) {
+    capitals.push_back(upper(key));
     if (!key.empty()) names.insert(lower(key) + ".md");
   }
   if (names.empty()) return;
@@ -25,7 +31,9 @@ void find_by_file_name(const config::Config& cfg, const std::vector<std::string>
     for (const fs::path& file : section.files) {
       const std::optional<CardRecord> card = cards::parse_card(cfg, file);
       for (std::size_t i = 0; card && i < keys.size(); ++i) {
-        if (!found[i].first && card->key == keys[i]) found[i] = {card, section.section};
+        // Keys are stored in capitals, and people type them as they like.
+        const bool first_exact = card->key == keys[i] && (!found[i].first || found[i].first->key != keys[i]);
+        if (first_exact || (!found[i].first && card->key == capitals[i])) found[i] = {card, section.section};
       }
     }
   }
@@ -49,6 +57,30 @@ void find_in_all(const config::Config& cfg, const std::vector<std::string>& keys
       }
     }
   }
+}
+
+/// Looking through a file takes a fraction of the time that reading it as a card does.
+std::optional<CardRecord> first_spelling_key(const config::Config& cfg, const std::string& key) {
+  std::vector<cards::SectionFiles> sections = cards::section_files(cfg);
+  std::ranges::stable_sort(sections, {}, [&](const cards::SectionFiles& section) {
+    return std::ranges::find(cfg.section_order, section.section);
+  });
+  std::vector<const fs::path*> files;
+  for (const cards::SectionFiles& section : sections) {
+    for (const fs::path& file : section.files) files.push_back(&file);
+  }
+  std::vector<char> has_key(files.size());
+  parallel_for(files.size(), [&](std::size_t i) {
+    try {
+      if (read_bytes(*files[i]).find(key) == std::string::npos) return;
+    } catch (const OsError&) {
+      return;  // no card
+    }
+    const std::optional<CardRecord> card = cards::parse_card(cfg, *files[i]);
+    has_key[i] = card && card->key == key;
+  });
+  const auto first = std::ranges::find(has_key, true);
+  return first == has_key.end() ? std::nullopt : cards::parse_card(cfg, *files[first - has_key.begin()]);
 }
 
 /// Upper-cased keys of the cards directly below each key: by their `parent`, or by the story and epic that
@@ -94,6 +126,16 @@ std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<s
   return found;
 }
 
+std::optional<CardRecord> first_with_key(const config::Config& cfg, const std::string& key) {
+  if (std::optional<CardRecord> card = first_spelling_key(cfg, key)) return card;
+  // YAML has other ways to spell a key: escapes, for one.
+  for (cards::SectionCards& section : cards::collect(cfg)) {
+    const auto card = std::ranges::find(section.cards, key, &CardRecord::key);
+    if (card != section.cards.end()) return std::move(*card);
+  }
+  return std::nullopt;
+}
+
 void explain_missing(const config::Config& cfg, const std::string& key) {
   const std::string name = "/" + lower(trim(key)) + ".md";
   std::vector<cards::SkippedCard> skipped;
@@ -130,6 +172,16 @@ std::vector<CardRecord> descendants(const config::Config& cfg, const std::string
     }
   }
   return cards;
+}
+
+std::string summary_of(const CardRecord& card) {
+  try {
+    const std::string text = read_text(card.path);
+    const auto front = front_matter(text);
+    return front ? trimmed_text(yaml_load(front->yaml).get("card").get("summary")) : "";
+  } catch (const Error&) {
+    return "";
+  }
 }
 
 }  // namespace tarnvel::nodes

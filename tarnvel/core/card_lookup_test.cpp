@@ -31,6 +31,19 @@ class CardLookup : public ::testing::Test {
   testing::Folder hub;
 };
 
+TEST_F(CardLookup, the_first_with_a_key_is_the_first_on_the_board) {
+  hub.write_card("a/k-1.md", "key: K-1, task: in a later section");
+  hub.write_card("b/1.md", "key: k-1, task: in other letters, dependsOn: [K-1]");
+  hub.write_card("b/2.md", "key: K-1, task: first");
+  hub.write_card("b/10.md", "key: K-1, task: in a later file");
+  hub.write_card("b/11.md", R"(key: "\x4b-2", task: escaped)");
+  config::Config ordered = cfg();
+  ordered.section_order = {"b"};
+  EXPECT_EQ(first_with_key(ordered, "K-1").value().task, "first");
+  EXPECT_EQ(first_with_key(ordered, "K-2").value().task, "escaped");
+  EXPECT_FALSE(first_with_key(ordered, "K-1 "));
+}
+
 TEST_F(CardLookup, an_exact_key_wins_over_one_in_other_letter_case) {
   hub.write_card("a/k-1.md", "key: k-1, task: lower");
   hub.write_card("b/x/other.md", "key: K-1, task: exact");

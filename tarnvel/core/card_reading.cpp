@@ -49,10 +49,12 @@ std::vector<std::string> doc_links(std::string_view text) {
   return links;
 }
 
-/// Cards are also written by others: a link must not lead out of the two folders.
+/// Cards are also written by others: a link must not lead out of the two folders. So are file links, which
+/// may lead anywhere, but only to another document.
 bool holds_document(const fs::path& root, const fs::path& file) {
   const auto inside = [&](const char* folder) { return below(file, normalized(root / folder)).has_value(); };
-  return (inside("docs") || inside("specs")) && is_file(file);
+  return (inside("docs") || inside("specs")) && is_file(file) &&
+         suffix(resolve(file).filename().string()) == ".md";
 }
 
 std::optional<StoryRequest> story_request(const std::optional<CardRecord>& story) {

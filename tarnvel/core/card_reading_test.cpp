@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::card_reading {
 namespace {
@@ -74,6 +75,7 @@ TEST_F(CardReading, documents_come_from_the_hub_first_and_never_from_outside_the
   elsewhere.write("private.md", "");
   elsewhere.write("deep/shared.md", "");
   write("notes.md", "");
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(elsewhere / "deep", hub / "docs/linked");
   EXPECT_THAT(
       docs("docs/../notes.md docs/../../hub/notes.md docs/../../../etc/x.md docs/linked/../private.md",
@@ -193,6 +195,14 @@ TEST_F(CardReading, a_plain_card_stands_alone) {
   } catch (const LookupError& error) {
     EXPECT_EQ(error.message(), " K-9: no such card");
   }
+}
+
+TEST_F(CardReading, a_file_link_must_lead_to_a_document) {
+  write("docs/a.md", "");
+  SKIP_WITHOUT_LINKS();
+  fs::create_symlink(folder.write("id_rsa", "secret"), hub / "docs/key.md");
+  fs::create_symlink(folder.write("shared.md", ""), hub / "docs/shared.md");
+  EXPECT_THAT(docs("docs/key.md docs/shared.md", cfg()), ElementsAre("docs/shared.md = shared.md"));
 }
 
 }  // namespace

@@ -89,6 +89,8 @@ struct SectionFiles {
 /// All section folders in the order of their names; with `only`, just the files of those names: lower-cased
 /// here, in any letter case there. `OsError` when the cards folder cannot be listed.
 std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::string>& only = {});
+/// The same files in one list, in the order of `collect`.
+std::vector<fs::path> card_files(const Config& cfg);
 
 /// The place of a card's file in its section: T2.md before T10.md; names that differ only in letter case or
 /// leading zeros stand in the order of their bytes.

@@ -16,6 +16,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/status_rules.h"
 
 namespace tarnvel::packs {
@@ -160,27 +161,15 @@ struct KnowledgeSource {
 /// The configured knowledge sources in file order, with the files they name now.
 std::vector<KnowledgeSource> resolve_knowledge(const Config& cfg);
 
-/// Changes `tarnvel.yml`: `change` gets its text and gives the new one. The file is replaced at once and
-/// loaded again; when that fails, the old text returns and `ConfigError` is thrown. What `change` throws
-/// passes. True when it wrote.
+/// Changes `tarnvel.yml`: `change` gets its text and gives the new one. The file is replaced at once, and
+/// only by a text that loads; else it stays and `ConfigError` is thrown. What `change` throws passes. True
+/// when it wrote.
 bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change);
-/// For `std::lock_guard`: one holder among all threads and processes of this machine, who may take it again.
-class HubMutex {
- public:
-  explicit HubMutex(const fs::path& hub);
-  /// `OsError` when another process keeps it.
-  void lock();
-  void unlock();
-
- private:
-  std::string name_;
-  std::recursive_mutex threads_;
-  int depth_ = 0;
-  std::optional<FileLock> processes_;
-};
+/// The same checks and errors, but nothing is written: for who changes other files first.
+void try_config_edit(const fs::path& hub, const std::function<std::string(const std::string&)>& change);
 /// Held by whoever changes more than a single card of the hub: its `tarnvel.yml`, its lists, its hierarchy.
 /// Take it before any other lock, and never while an agent works.
-HubMutex& config_lock(const fs::path& hub);
+locks::FolderMutex& config_lock(const fs::path& hub);
 
 /// The text as a double-quoted YAML scalar on one line.
 std::string yaml_item(std::string_view text);

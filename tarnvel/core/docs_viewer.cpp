@@ -30,7 +30,7 @@ std::vector<Entry> sorted_entries(const fs::path& folder) {
   std::vector<Entry> entries;
   try {
     for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
-      if (file.is_symlink()) continue;
+      if (is_link(file.path())) continue;
       const std::string name = file.path().filename().string();
       entries.push_back({file, name, file.is_regular_file(), lower(name)});
     }

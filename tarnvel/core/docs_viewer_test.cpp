@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::docs_viewer {
 namespace {
@@ -33,6 +34,7 @@ TEST_F(Docs, the_tree_holds_folders_then_files) {
   folder.write("docs/beta/x/deep.md", "333");
   folder.write("docs/Alpha/_hidden.md", "x");
   folder.write("docs/_archive/bad\xff.md", "4444");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("zeta.md", docs / "latest.md");
   fs::create_directory_symlink("..", docs / "up");
   fs::create_symlink("loop.md", docs / "loop.md");
@@ -52,6 +54,7 @@ TEST_F(Docs, the_tree_holds_folders_then_files) {
 
 TEST_F(Docs, a_file_is_served_with_its_time) {
   const fs::path file = folder.write("docs/sub/page.md", "\xEF\xBB\xBFtext \xff\n");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("sub/page.md", docs / "latest.md");
   const auto time = *parse_time("2025-03-14T09:26:53.589793Z");
   fs::last_write_time(file, std::chrono::file_clock::from_sys(time));
@@ -64,6 +67,7 @@ TEST_F(Docs, a_file_is_served_with_its_time) {
 TEST_F(Docs, no_path_leads_out_of_the_folder) {
   folder.write("secret.md", "secret");
   folder.write("docs/..notes.md", "ok");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("../secret.md", docs / "escape.md");
   fs::create_directory_symlink("..", docs / "up");
   for (const std::string path : {"", "//", "..", "a/../b.md", "C:/x.md", "notes:old.md", "..\\secret.md"}) {

@@ -91,7 +91,7 @@ std::string origin_of(const fs::path& repo) { return one_answer({"remote", "get-
 
 std::string toplevel_of(const fs::path& path) {
   static Answers<std::string> tops;
-  fs::path folder = is_dir(path) ? path : path.parent_path();
+  fs::path folder = resolve(is_dir(path) ? path : path.parent_path());
   // Asked for every folder of a repository, git would take seconds.
   for (fs::path above = folder; above.has_relative_path(); above = above.parent_path()) {
     if (!tarnvel::exists(above / ".git")) continue;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::git_facts {
 namespace {
@@ -49,6 +50,7 @@ TEST(GitFacts, a_file_is_as_old_as_its_newest_commit) {
   commit_on(repo, "2025-03-08", "docs/twice.md");
   commit_on(repo, "2025-03-13", "docs/ahead.md");
   repo.write("docs/new.md", "never committed");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("/etc/hostname", repo / "docs/outside.md");
 
   const FileAges& ages = file_ages(repo / "docs", parse_date("2025-03-11"));
@@ -57,6 +59,17 @@ TEST(GitFacts, a_file_is_as_old_as_its_newest_commit) {
   EXPECT_EQ(age_days(repo / "docs/twice.md"), 3);
   EXPECT_EQ(age_days(repo / "docs/new.md"), std::nullopt);
   EXPECT_EQ(age_days(repo / "docs/outside.md"), std::nullopt);
+}
+
+TEST(GitFacts, a_path_that_leaves_a_repository_is_in_none) {
+  Folder folder;
+  folder.write("out/a.md", "a");
+  testing::make_repository(folder.write("repo/a.md", "a").parent_path());
+  SKIP_WITHOUT_LINKS();
+  fs::create_directory_symlink("../out", folder / "repo/link");
+  EXPECT_NE(toplevel_of(folder / "out/../repo"), "");
+  EXPECT_EQ(toplevel_of(folder / "repo/../out"), "");
+  EXPECT_EQ(toplevel_of(folder / "repo/link/a.md"), "");
 }
 
 }  // namespace

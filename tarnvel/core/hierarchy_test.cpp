@@ -27,7 +27,7 @@ CardRecord leaf(const std::string& folder, const std::string& key, const std::st
   card.parent = parent;
   card.grounding = "technical";
   card.bucket = "todo";
-  card.path = fs::path("/hub/cards/a") / folder / (key + ".md");
+  card.path = hub().cards / "a" / folder / (key + ".md");
   return card;
 }
 

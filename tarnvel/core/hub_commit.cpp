@@ -29,22 +29,11 @@ void add_new(std::vector<std::string>& list, std::string_view item) {
   if (!item.empty() && !contains(list, item)) list.emplace_back(item);
 }
 
-/// What went wrong in a failed run, on one line.
-std::string tail(const GitAnswer& failed) {
-  if (!failed) return "git did not answer (is git installed and on PATH?)";
-  std::string text(trim(decode_lossy(failed->err)));
-  if (text.empty()) text = trim(decode_lossy(failed->out));
-
-  std::vector<std::string> all, telling;
-  for (std::string_view line : lines_any(text)) {
-    line = trim(line);
-    if (line.empty()) continue;
-    all.emplace_back(line);
-    for (const std::string_view start : {"error:", "fatal:", "! [", "ssh:", "remote:"}) {
-      if (line.starts_with(start)) telling.emplace_back(line);
-    }
-  }
-  return std::string(last(join(telling.empty() ? all : telling, " · "), TAIL_LENGTH));
+/// Where git keeps the index of this work tree. In a linked one and in a submodule `.git` is only a file.
+fs::path git_folder(const fs::path& root) {
+  if (is_dir(root / ".git")) return root / ".git";
+  const auto folder = identity::_git_output({"rev-parse", "--absolute-git-dir"}, root, LOOKUP_TIMEOUT);
+  return trim(folder.value_or(""));
 }
 
 /// The paths inside the repository, relative to it: files that exist, then deleted ones that git knows.
@@ -83,7 +72,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   if (files.empty()) return "nothing to commit — every file is git-ignored";
 
   const GitAnswer added = identity::_git(with_files({"add"}, files), root, FILES_TIMEOUT);
-  if (!ok(added)) return "git add failed: " + tail(added);
+  if (!ok(added)) return "git add failed: " + _failure_text(added);
   if (ok(identity::_git(with_files({"diff", "--cached", "--quiet"}, files), root, FILES_TIMEOUT))) {
     return "nothing to commit — the files are unchanged";
   }
@@ -95,7 +84,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   }
   args.insert(args.end(), {"commit", "-q", "-m", message});
   const GitAnswer committed = identity::_git(with_files(args, files), root, options.timeout);
-  return ok(committed) ? "" : "commit failed: " + tail(committed);
+  return ok(committed) ? "" : "commit failed: " + _failure_text(committed);
 }
 
 /// Why the commit was not shared; "" when it was.
@@ -114,7 +103,7 @@ std::string push(const fs::path& root, double timeout) {
     return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
            " s — the commit stays local";
   }
-  return ok(pushed) ? "" : "push failed: " + tail(pushed);
+  return ok(pushed) ? "" : "push failed: " + _failure_text(pushed);
 }
 
 }  // namespace
@@ -130,9 +119,9 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   result.root = root->string();
 
   // Agents that share a clone do this at the same moment, and git would refuse all but the first.
-  std::optional<FileLock> turn;
+  std::optional<FolderLock> turn;
   try {
-    turn.emplace(*root / ".git/dovrask.lock", options.timeout);
+    turn.emplace(git_folder(*root), options.timeout);
   } catch (const OsError&) {
     // git itself tells what is wrong
   }
@@ -145,6 +134,23 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   result.note = push(*root, options.timeout);
   result.pushed = result.note.empty();
   return result;
+}
+
+std::string _failure_text(const GitAnswer& failed) {
+  if (!failed) return "git did not answer (is git installed and on PATH?)";
+  std::string text(trim(decode_lossy(failed->err)));
+  if (text.empty()) text = trim(decode_lossy(failed->out));
+
+  std::vector<std::string> all, telling;
+  for (std::string_view line : lines_any(text)) {
+    line = trim(line);
+    if (line.empty()) continue;
+    all.emplace_back(line);
+    for (const std::string_view start : {"error:", "fatal:", "! [", "ssh:", "remote:"}) {
+      if (line.starts_with(start)) telling.emplace_back(line);
+    }
+  }
+  return std::string(last(join(telling.empty() ? all : telling, " · "), TAIL_LENGTH));
 }
 
 }  // namespace tarnvel::hub_commit

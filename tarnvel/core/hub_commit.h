@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnvel/base/paths.h"
+#include "tarnvel/core/identity.h"
 
 /// Commits and pushes named files of a hub.
 namespace tarnvel::hub_commit {
@@ -31,5 +32,8 @@ struct CommitOptions {
 /// Never asks a person anything; what git refuses is told in `note`, not thrown.
 CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& paths,
                              const std::string& message, const CommitOptions& options = {});
+
+/// What went wrong in a failed run of git, on one line.
+std::string _failure_text(const std::optional<identity::GitResult>& failed);
 
 }  // namespace tarnvel::hub_commit

@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/http.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::hub_commit {
 namespace {
@@ -85,8 +86,7 @@ TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
   EXPECT_EQ(git(root, {"log", "-1", "--format=%h %an %ae %cn"}), local.sha + " Bo Bo Bo");
 
   add_origin();
-  const fs::path hook = folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\necho closed >&2\nexit 1\n");
-  fs::permissions(hook, fs::perms::owner_all);
+  testing::write_program(folder / "origin.git/hooks/pre-receive", "#!/bin/sh\necho closed >&2\nexit 1\n");
   folder.write("repo/hub/a.md", "2\n");
   const CommitResult refused = commit_and_push(hub, {"a.md"}, "x");
   EXPECT_THAT(refused.note, StartsWith("push failed: remote: closed"));
@@ -101,17 +101,28 @@ TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
 TEST_F(HubCommit, many_at_once_take_turns) {
   add_origin();
   std::vector<std::string> notes(6);
-  {
-    std::vector<std::jthread> agents;
-    for (std::size_t i = 0; i < notes.size(); ++i) {
-      agents.emplace_back([&, i] {
-        const std::string name = std::to_string(i) + ".md";
-        folder.write("repo/hub/" + name, "x\n");
-        notes[i] = note({name});
-      });
-    }
+  std::vector<std::thread> agents;
+  for (std::size_t i = 0; i < notes.size(); ++i) {
+    agents.emplace_back([&, i] {
+      const std::string name = std::to_string(i) + ".md";
+      folder.write("repo/hub/" + name, "x\n");
+      notes[i] = note({name});
+    });
   }
+  for (std::thread& agent : agents) agent.join();
   EXPECT_THAT(notes, ::testing::Each(""));
+}
+
+TEST_F(HubCommit, in_a_linked_work_tree_too) {
+  git(root, {"worktree", "add", "-q", "../linked"});
+  std::vector<std::thread> agents;
+  for (int i = 0; i < 8; ++i) {
+    agents.emplace_back([&, i] {
+      const fs::path file = folder.write("linked/hub/" + std::to_string(i) + ".md", "x\n");
+      EXPECT_TRUE(commit_and_push(folder / "linked/hub", {file}, "note", {}).committed);
+    });
+  }
+  for (std::thread& agent : agents) agent.join();
 }
 
 TEST_F(HubCommit, failures_of_git_are_told_on_one_line) {
@@ -120,9 +131,7 @@ TEST_F(HubCommit, failures_of_git_are_told_on_one_line) {
   EXPECT_THAT(note({"a.md"}), StartsWith("git add failed: fatal: Unable to create"));
   fs::remove(root / ".git/index.lock");
 
-  const fs::path hook =
-      folder.write("repo/.git/hooks/pre-commit", "#!/bin/sh\necho 'not\n\n today'\nexit 1\n");
-  fs::permissions(hook, fs::perms::owner_all);
+  testing::write_program(folder / "repo/.git/hooks/pre-commit", "#!/bin/sh\necho 'not\n\n today'\nexit 1\n");
   EXPECT_EQ(note({"a.md"}), "commit failed: not · today");
   folder.write("repo/.git/hooks/pre-commit", "#!/bin/sh\nprintf 'é%.0s' $(seq 300)\nexit 1\n");
   std::string end;

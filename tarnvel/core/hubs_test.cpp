@@ -5,6 +5,7 @@
 #include "tarnvel/base/errors.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::hubs {
 namespace {
@@ -77,6 +78,7 @@ TEST_F(Hubs, a_hub_nearby_is_found_and_remembered) {
   make_hub("work/.cache/shop", "hidden");
   make_hub("work/a/b/c", "too-deep");
   fs::create_directories(folder / "work/start/here");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("loop", folder / "work/teams/loop");
   EXPECT_EQ(resolve_project("shop", folder / "work/start/here"), hub);
   EXPECT_EQ(registry::list_hubs().begin()->second.get("path").text(), hub.string());
@@ -93,6 +95,7 @@ TEST_F(Hubs, a_search_ends_after_4000_folders) {
   make_hub("hub", "shop");
   for (int i = 0; i < 99; ++i) fs::create_directories(folder / ("many/" + std::to_string(i)));
   fs::create_directories(folder / "start");
+  SKIP_WITHOUT_LINKS();
   const auto add_links = [&](int from, int to) {
     for (int i = from; i < to; ++i) {
       fs::create_directory_symlink("../many", folder / "start" / std::to_string(i));

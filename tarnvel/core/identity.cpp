@@ -1,12 +1,6 @@
 #include "tarnvel/core/identity.h"
 
-#ifndef _WIN32
-#include <pwd.h>
-#include <unistd.h>
-#endif
-
-#include <array>
-
+#include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel::identity {
@@ -62,13 +56,7 @@ std::string login_name() {
     std::string name = clean(env(variable));
     if (!name.empty()) return name;
   }
-#ifndef _WIN32
-  passwd entry{}, *user = nullptr;
-  std::array<char, 4096> texts;
-  getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &user);
-  if (user) return clean(user->pw_name);
-#endif
-  return "";
+  return clean(system_user());
 }
 
 std::string actor_of(const GitUser& user) {

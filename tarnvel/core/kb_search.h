@@ -69,6 +69,8 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
 /// it (`save`) when the hub has a `docs` folder; `OsError` when that fails. Errors of the hub's
 /// configuration pass.
 KbIndex build_index(const fs::path& hub, bool force = false, bool save = true);
+/// The same, but writes nothing while the stored index is of today and no file has changed.
+void refresh_index(const fs::path& hub);
 
 struct KbHit {
   std::string heading;

@@ -10,9 +10,10 @@
 
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/harness.h"
 
 /// The hub's knowledge base in `docs/`: its files and their size budget, the material that waits to be
-/// worked in, the summary written without an agent, the house rules of the code repositories.
+/// worked in, the build that writes it, the house rules of the code repositories.
 ///
 /// Errors of the hub's configuration pass through every function that takes a hub.
 namespace tarnvel::knowledge {
@@ -60,6 +61,8 @@ std::vector<std::pair<std::size_t, std::size_t>> _changelog_entries(
     const std::vector<std::string_view>& lines, std::size_t start);
 /// The folder of the git repository around the hub; nothing outside one.
 std::optional<fs::path> git_root(const fs::path& hub);
+/// False when a link leads the path out of the hub and its repository: nothing generated is written there.
+bool stays_inside(const fs::path& hub, const fs::path& path);
 /// {`id`, `name`, `code`, `profile`}.
 Value _project_meta(const fs::path& hub);
 
@@ -92,11 +95,16 @@ struct BuildArgs {
   std::string mode = "incremental";  // or "full"
   /// Only these inputs.
   std::optional<std::vector<std::string>> source_rels = std::nullopt;
+  /// What a person wants the agent to know about them.
+  std::optional<std::string> ingest_note = std::nullopt;
   /// House-rule files to leave out from now on, as `<repository id>/<file>`.
   std::optional<std::vector<std::string>> conventions_exclude = std::nullopt;
+  harness::AgentCall call = {};
 };
-/// Writes `docs/summary.md` from what the hub itself knows, unless a person wrote that file; {`mode`,
-/// `analyzed`}: "ingest", "create", "full" or "incremental", and how many inputs were read.
+/// Has the agent work the inputs and the code into the pages of `docs/`; `RuntimeError` when it fails, and
+/// the inputs wait on. Without an agent, writes `docs/summary.md` from what the hub itself knows, unless a
+/// person wrote that file. {`mode`, `analyzed`}: "ingest", "create", "full" or "incremental", and how many
+/// inputs were read.
 Value build_knowledge(const fs::path& hub, const BuildArgs& args = {});
 
 /// The section of a procedure that names the rule files of the code repositories; "" without any.

@@ -38,15 +38,20 @@ Names::const_iterator find_label(const Names& labels, const std::string& name) {
   return exact == labels.end() ? _find_name(labels, name) : exact;
 }
 
-bool write_list(const fs::path& hub, const Names& labels) {
+/// What `edit` gives for the change of the configuration to these labels.
+auto with_config(const auto& edit, const fs::path& hub, const Names& labels) {
   const std::string header = std::string(KEY) + (labels.empty() ? ": []" : ":") + std::string(COMMENT);
   try {
-    return config::edit_config(hub, [&](const std::string& text) {
+    return edit(hub, [&](const std::string& text) {
       return config::splice_block(text, _list_block(header, labels), KEY);
     });
   } catch (const config::ConfigError& error) {
     throw LabelsError(400, error.message());
   }
+}
+
+bool write_list(const fs::path& hub, const Names& labels) {
+  return with_config(config::edit_config, hub, labels);
 }
 
 /// The items of the card's `labels`, which may also be a single text.
@@ -129,6 +134,8 @@ Value rename_label(const fs::path& hub, std::string_view name, std::string_view 
   if (std::ranges::count_if(labels, [&](const auto& other) { return _same_name(other, label); }) > 1) {
     throw LabelsError(409, "label '" + label + "' already exists");
   }
+
+  with_config(config::try_config_edit, hub, labels);  // a list that cannot be written must not change cards
 
   const auto has_old_label = [&](const cards::CardRecord& card) {
     return _find_name(card.labels, old_label) != card.labels.end();

@@ -17,7 +17,7 @@
 /// Every checked card edit; the inbox.
 ///
 /// Each call reads a card file, changes only the lines it must, adds at most one log entry and replaces the
-/// file at once. No locks: of two edits at the same moment the later one counts, and the file stays whole.
+/// file at once. It holds the card's lock meanwhile: edits of any threads and processes take turns.
 /// `today` dates the entry; nothing means the local date. An empty `log` makes no entry. A file without front
 /// matter is a `ValueError`, one that cannot be read or written an `OsError` or `DecodeError`.
 namespace tarnvel::mutate {

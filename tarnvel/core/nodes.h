@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <set>
 #include <string>
@@ -11,6 +12,7 @@
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/card_templates.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/config.h"
 
 /// Every change to the hierarchy: node cards (Epic, Story), the cards below them, their stored files, the
@@ -40,13 +42,24 @@ struct Author {
 
 // ---- Keys and places
 
-/// The keys of all cards.
+/// The keys of all cards, which takes long in a large hub. Read before the hub's lock is taken, they are good
+/// enough as `taken` below: cards that are made meanwhile are known by the names of their files.
 std::set<std::string> taken_keys(const Config& cfg);
 /// The next free `<PREFIX>-<number>`, above all that `taken` and the names of card files hold. The title
 /// does not matter.
 std::string next_key(const Config& cfg, std::string_view title, const std::set<std::string>& taken);
+/// The same for many cards: gives out free keys, one after the other.
+class Keys {
+ public:
+  Keys(const Config& cfg, const std::set<std::string>& taken);
+  std::string next();
+
+ private:
+  std::string prefix_;
+  std::int64_t last_ = 0;
+};
 /// The key as a new card may have it; refused when it is no plain key, or a card or a card file has it.
-std::string free_key(const Config& cfg, std::string_view given);
+std::string free_key(const Config& cfg, std::string_view given, const std::set<std::string>* taken = nullptr);
 /// The card's folder relative to the hub, with "/".
 std::string node_rel_dir(const Config& cfg, const fs::path& card);
 
@@ -59,7 +72,8 @@ struct Placement {
 /// Writes nothing.
 Placement _placement(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                      std::string_view title, std::string_view parent = {},
-                     const std::optional<std::string>& folder = {});
+                     const std::optional<std::string>& folder = {},
+                     const std::set<std::string>* taken = nullptr);
 
 // ---- Creating
 
@@ -70,7 +84,7 @@ using NodeRequest = playbooks::CardRequest;
 /// Writes a new node card into a folder of its own and returns its file. A blank section is the parent's.
 fs::path new_node(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                   std::string_view title, const Author& author, std::string_view parent = {},
-                  const NodeRequest& request = {});
+                  const NodeRequest& request = {}, const std::set<std::string>* taken = nullptr);
 /// Gives an existing folder, the `id` of a `hierarchy::StoryEntry`, its node card.
 fs::path promote(const Config& cfg, std::string_view section, std::string_view folder, std::string_view type,
                  std::string_view key, std::string_view title, const Author& author,
@@ -90,6 +104,8 @@ void _stamp_log(const fs::path& card, std::string_view text, std::optional<Date>
 
 // ---- Changing. The mappings are what the web app answers, without `ok`.
 
+/// Whether cards that are no nodes may have this one as their parent.
+bool takes_cards(const Config& cfg, const cards::CardRecord& parent);
 /// Puts a card below another node, or with an empty parent below none; with `move` also into its folder.
 Map reparent(const Config& cfg, std::string_view key, std::string_view parent, const Author& author,
              bool move = true);

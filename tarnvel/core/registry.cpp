@@ -104,11 +104,6 @@ std::string guid_at(const Map& hubs, const fs::path& folder) {
   return "";
 }
 
-bool well_formed(std::string_view guid) {
-  const auto allowed = [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || c == '-'; };
-  return guid.size() >= 8 && guid.size() <= 64 && std::ranges::all_of(guid, allowed);
-}
-
 bool activate(Value& entry) {
   if (entry.get("state").text() == "active") return false;
   entry["state"] = "active";
@@ -133,7 +128,7 @@ std::string register_hub(const fs::path& hub, std::string_view cloud, std::strin
   update([&](Map&, Map& hubs) {
     result = guid_at(hubs, folder);
     if (result.empty()) {
-      result = well_formed(guid) && !hubs.has(guid) ? std::string(guid) : uuid4();
+      result = is_guid(guid) && !hubs.has(guid) ? std::string(guid) : uuid4();
       hubs.set(result, Map{{"path", folder.string()},
                            {"state", "active"},
                            {"cloud", cloud},
@@ -171,6 +166,11 @@ void restore_hub(std::string_view guid) {
     existing_folder(entry.get("path").text());
     return activate(entry);
   });
+}
+
+bool is_guid(std::string_view guid) {
+  const auto allowed = [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || c == '-'; };
+  return guid.size() >= 8 && guid.size() <= 64 && std::ranges::all_of(guid, allowed);
 }
 
 std::string guid_of(const fs::path& hub) {

@@ -24,6 +24,8 @@ void unregister(std::string_view guid);
 void trash_hub(std::string_view guid);
 void restore_hub(std::string_view guid);
 
+/// Whether it is well-formed: 8 to 64 ASCII letters, digits, "_" and "-".
+bool is_guid(std::string_view guid);
 /// "" for a folder that is not listed.
 std::string guid_of(const fs::path& hub);
 /// Empty for an unknown guid.

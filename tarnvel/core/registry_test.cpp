@@ -8,6 +8,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::registry {
 namespace {
@@ -32,6 +33,7 @@ class Registry : public ::testing::Test {
 TEST_F(Registry, ListsAFolderOnceUnderOneGuid) {
   const std::string guid = register_hub(hub("shop"), "https://cloud.example", "hub-0d9f3c1e");
   EXPECT_EQ(guid, "hub-0d9f3c1e");
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(folder / "shop", folder / "link");
   EXPECT_EQ(register_hub(folder / "link", "", "another-guid"), guid);
   EXPECT_EQ(guid_of(folder / "link"), guid);
@@ -74,7 +76,7 @@ TEST_F(Registry, TrashIsAMarkThatARestoreOrARegistrationRemoves) {
 }
 
 TEST_F(Registry, KeepsWhatItDoesNotKnow) {
-  const std::string path = hub("shop").string();
+  const std::string path = hub("shop").generic_string();
   folder.write("machine/registry.json",
                R"({"colour": "blue", "hubs": {"known-guid": {"path": ")" + path +
                    R"(", "state": "active", "pinned": true}, "pathless-guid": {"state": "active"}}})");

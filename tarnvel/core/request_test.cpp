@@ -1,12 +1,12 @@
 #include "tarnvel/core/request.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::request {
 namespace {
@@ -83,9 +83,8 @@ TEST(Request, a_persons_edit_is_noted_for_the_guard) {
   EXPECT_EQ(note.get("path").text(), card.string());
   EXPECT_TRUE(note.map().has("block") && note.get("block").is_null());
   EXPECT_TRUE(parse_time(note.get("at").text()));
-  struct stat state {};
-  ASSERT_EQ(stat((notes / names[0]).c_str(), &state), 0);
-  EXPECT_EQ(state.st_mode & 0777, 0600u);
+  SKIP_WITHOUT_MODES();
+  EXPECT_EQ(fs::status(notes / names[0]).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 }  // namespace

@@ -30,12 +30,30 @@ bool lies_below(const fs::path& folder, const fs::path& top) {
   return is_inside(folder, top) && !is_inside(top, folder);
 }
 
-/// Whether a tracked folder is a repository of its own, of which git keeps no more than the id of a commit.
-/// `listing` comes from `ls-files --stage -z`.
-bool holds_repository(const fs::path& hub, std::string_view listing) {
-  constexpr std::string_view REPOSITORY_MODE = "160000 ";
-  return std::ranges::any_of(split(listing, std::string_view("\0", 1)), [&](std::string_view entry) {
-    return entry.starts_with(REPOSITORY_MODE) && is_dir(hub / entry.substr(entry.find('\t') + 1) / ".git");
+/// From `ls-files -v -z`: each a letter, a blank and a name.
+using Listing = std::vector<std::string_view>;
+
+/// Whether a folder below is a repository of its own. Of a tracked one git keeps no more than the id of a
+/// commit, of an ignored one nothing. Only a submodule keeps its history elsewhere and has its changes told.
+bool holds_repository(const fs::path& hub, const Listing& tracked) {
+  constexpr auto OPTIONS = fs::directory_options::skip_permission_denied;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(hub, OPTIONS, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const fs::path name = entry->path().filename(), folder = entry->path().parent_path();
+    const bool bare = name == "HEAD" && is_dir(folder / "objects") && is_dir(folder / "refs");
+    if (bare ||
+        (name == ".git" && (is_dir(entry->path()) || !contains(tracked, "H " + shown_path(folder, hub))))) {
+      return true;
+    }
+  }
+  return false;
+}
+
+/// Whether git was told not to look at the changes of a file.
+bool hides_changes(const fs::path& hub, const Listing& tracked) {
+  return std::ranges::any_of(tracked, [&](std::string_view entry) {
+    return !entry.empty() && !entry.starts_with("H ") && is_file(hub / entry.substr(2));
   });
 }
 
@@ -54,8 +72,9 @@ Verdict git_recoverable(const fs::path& hub) {
   } catch (const OsError&) {
     return {false, "cannot resolve paths"};
   }
-  const std::string tracked = git_output(hub, {"ls-files", "--stage", "-z", "--", "."}).value_or("");
-  if (tracked.empty()) return {false, "no tracked files under the hub (untracked — real loss)"};
+  const std::string listing = git_output(hub, {"ls-files", "-v", "-z", "--", "."}).value_or("");
+  if (listing.empty()) return {false, "no tracked files under the hub (untracked — real loss)"};
+  const Listing tracked = split(listing, std::string_view("\0", 1));
   if (holds_repository(hub, tracked)) {
     return {false, "a repository of its own lies in the hub (.git inside — removal destroys history)"};
   }
@@ -64,6 +83,10 @@ Verdict git_recoverable(const fs::path& hub) {
       hub, {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=none", "--", "."});
   if (!changes) return {false, "git status failed"};
   if (!changes->empty()) return {false, "uncommitted or untracked changes present (would be lost)"};
+  if (hides_changes(hub, tracked)) {
+    return {false,
+            "git does not look at some files (skip-worktree or assume-unchanged — edits would be lost)"};
+  }
   return {true, "git-tracked and clean (recoverable from history)"};
 }
 
@@ -71,6 +94,18 @@ bool is_due(const Value& trashed_at, Time now, double days) {
   const std::optional<Time> trashed = parse_time(trashed_at.text());
   const std::chrono::duration<double, std::ratio<86400>> policy(days);
   return trashed && now - *trashed >= policy;
+}
+
+/// Whether a hub that is still in use, or whose time in the trash is not up, would go with this one.
+bool holds_other_hub(const fs::path& hub, Time now, double days) {
+  for (const std::string_view state : {"active", "trashed"}) {
+    for (const auto& [guid, entry] : registry::list_hubs(state)) {
+      const fs::path other = entry.get("path").text();
+      const bool stays = state == "active" || !is_due(entry.get("trashed_at"), now, days);
+      if (stays && is_dir(other) && is_inside(other, hub)) return true;
+    }
+  }
+  return false;
 }
 
 fs::path audit_file() { return registry::_registry_file().parent_path() / "retention-audit.jsonl"; }
@@ -94,7 +129,11 @@ TrashSweepReport sweep_trash(const SweepOptions& options) {
   for (const auto& [guid, entry] : registry::list_hubs("trashed")) {
     if (!is_due(entry.get("trashed_at"), now, *report.policy)) continue;
     const std::string path = entry.get("path").text();
-    const auto [recoverable, reason] = git_recoverable(path);
+    Verdict verdict = git_recoverable(path);
+    if (verdict.recoverable && holds_other_hub(path, now, *report.policy)) {
+      verdict = {false, "another hub lies inside it (not due — would be destroyed too)"};
+    }
+    const auto [recoverable, reason] = verdict;
     if (!recoverable && !options.force) {
       report.skipped.push_back({guid, path, std::string(reason)});
       continue;

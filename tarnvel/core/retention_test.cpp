@@ -92,6 +92,28 @@ TEST_F(Retention, keeps_what_git_cannot_give_back) {
   git(repo, {"config", "status.showUntrackedFiles", "no"});
   EXPECT_EQ(reason(), "uncommitted or untracked changes present (would be lost)");
   fs::remove(repo / "shop/new.md");
+  for (const std::string flag : {"skip-worktree", "assume-unchanged"}) {
+    git(repo, {"update-index", "--" + flag, "shop/tarnvel.yml"});
+    EXPECT_THAT(reason(), ::testing::HasSubstr(flag));
+    git(repo, {"update-index", "--no-" + flag, "shop/tarnvel.yml"});
+  }
+
+  const std::string inner =
+      registry::register_hub(folder.write("repo/shop/in.log/tarnvel.yml", "").parent_path());
+  EXPECT_EQ(reason(), "another hub lies inside it (not due — would be destroyed too)");
+  registry::unregister(inner);
+
+  for (const std::vector<std::string>& make :
+       {std::vector<std::string>{"worktree", "add", "-q", "--detach", "shop/x.log"},
+        {"init", "-q", "--bare", "shop/x.log"}}) {
+    git(repo, make);
+    EXPECT_THAT(reason(), ::testing::StartsWith("a repository of its own")) << make[0];
+    fs::remove_all(repo / "shop/x.log");
+  }
+
+  testing::make_repository(folder.write("repo/shop/clones.log/main.c", "ignored").parent_path());
+  EXPECT_EQ(reason(), "a repository of its own lies in the hub (.git inside — removal destroys history)");
+  fs::remove_all(repo / "shop/clones.log");
 
   folder.write("repo/shop/code/main.c", "in no commit of the outer repository");
   testing::make_repository(repo / "shop/code");

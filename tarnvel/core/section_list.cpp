@@ -100,14 +100,15 @@ struct Block {
   }
 };
 
-/// X of a line `- name: X`.
+/// X of a line `- name: X`, with or without a comment.
 std::optional<std::string_view> entry_name(std::string_view line) {
   constexpr std::string_view NAME = "name:";
   line = trim(line);
   if (!line.starts_with('-')) return {};
   const std::string_view item = trim_left(line.substr(1));
   if (item.size() + 1 == line.size() || !item.starts_with(NAME)) return {};
-  return trim_left(item.substr(NAME.size()));
+  const std::string_view name = item.substr(NAME.size());
+  return trim(name.substr(0, std::min(name.find(" #"), name.find("\t#"))));
 }
 
 std::optional<std::size_t> find_entry(const Lines& lines, std::string_view name) {
@@ -118,7 +119,22 @@ std::optional<std::size_t> find_entry(const Lines& lines, std::string_view name)
   return {};
 }
 
+/// As every reader sees them; none when the file cannot be read. Texts of several lines, doubled keys and the
+/// like can give a line another meaning than it seems to have.
+List read_entries(const Lines& lines) {
+  try {
+    return yaml_load(join(lines, "\n")).get("sections").list();
+  } catch (const ParseError&) {
+    return {};
+  }
+}
+
+[[noreturn]] void refuse_edit() {
+  throw config::ConfigError("sections is written in an unusual way — edit it by hand");
+}
+
 void add_entries(Lines& lines, const std::vector<Section>& sections) {
+  const std::size_t before = read_entries(lines).size();
   Block block(lines);
   if (!block.header) {
     if (key_span(join(lines, "\n"), {"sections"})) {
@@ -145,11 +161,18 @@ void add_entries(Lines& lines, const std::vector<Section>& sections) {
   entries.pop_back();
   lines.insert(place, entries);
   if (!trim(lines.back()).empty()) lines.emplace_back();
+  if (read_entries(lines).size() != before + sections.size()) refuse_edit();
 }
 
 /// With all lines that are deeper than its first one; false when there is no such entry.
 bool erase_entry(Lines& lines, std::string_view name) {
+  List others = read_entries(lines);
+  const auto is_it = [&](const Value& section) {
+    return trim(source_text(section.is_map() ? section.get("name") : section)) == name;
+  };
+  const bool listed = std::erase_if(others, is_it) > 0;
   const auto entry = find_entry(lines, name);
+  if (!entry && listed) refuse_edit();
   if (!entry) return false;
   const std::size_t indent = indentation(lines[*entry]);
   std::size_t end = *entry + 1;
@@ -160,6 +183,7 @@ bool erase_entry(Lines& lines, std::string_view name) {
   }
   lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(*entry),
               lines.begin() + static_cast<std::ptrdiff_t>(end));
+  if (read_entries(lines) != others) refuse_edit();
   return true;
 }
 
@@ -167,12 +191,15 @@ std::string title_of(const Section& section) {
   return section.title.empty() ? display_name(section.name) : section.title;
 }
 
+/// What killed writers have left there goes first.
 std::size_t count_cards(const fs::path& folder) {
   std::size_t cards = 0;
   std::error_code failed;
+  remove_leftovers(folder);
   for (fs::recursive_directory_iterator entry(folder, failed), end; !failed && entry != end;
        entry.increment(failed)) {
     const bool own = entry.depth() == 0 && contains(NO_CARDS, entry->path().filename().string());
+    if (is_dir(entry->path())) remove_leftovers(entry->path());
     if (!own && is_file(entry->path())) ++cards;
   }
   if (failed) throw_os_error(failed.value(), folder.string());
@@ -218,11 +245,19 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
   return change_lines(hub, [&](Lines& lines) {
     const auto entry = find_entry(lines, name);
     if (!entry) return false;
+    // Lines of longer texts may begin like a title, too.
+    const std::size_t keys = lines[*entry].find("name:");
     for (std::size_t i = *entry + 1; i < lines.size(); ++i) {
       std::string& line = lines[i];
       if (entry_name(line) || ends_block(line)) return false;
-      if (!trim_left(line).starts_with(TITLE)) continue;
-      line = line.substr(0, indentation(line)) + std::string(TITLE) + " " + config_scalar(title);
+      if (indentation(line) != keys || !trim_left(line).starts_with(TITLE)) continue;
+      const std::string written = config_scalar(title);
+      line = line.substr(0, indentation(line)) + std::string(TITLE) + " " + written;
+      const auto is_renamed = [&](const Value& section) {
+        return source_text(section.get("name")) == name &&
+               source_text(section.get("title")) == source_text(yaml_load(written));
+      };
+      if (std::ranges::none_of(read_entries(lines), is_renamed)) refuse_edit();
       return true;
     }
     return false;
@@ -232,6 +267,7 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
 bool delete_section(const fs::path& hub, std::string_view name) {
   name = trim(name);
   if (!is_plain_name(name)) return false;
+  const std::lock_guard lock(config::config_lock(hub));  // no card is made there meanwhile
   const fs::path folder = hub / "cards" / name;
   const bool has_folder = is_dir(folder);
   if (const std::size_t cards = has_folder ? count_cards(folder) : 0; cards > 0) {

@@ -11,7 +11,8 @@
 /// Adds, renames and removes a hub's sections: their entries in `tarnvel.yml` and their folders.
 ///
 /// All other lines of the file stay as they are (CR LF becomes LF). When the hub could not be loaded with the
-/// changed file, the old one returns and `ConfigError` is thrown.
+/// changed file, or an entry is written in a way that does not allow the change, everything stays and
+/// `ConfigError` is thrown.
 namespace tarnvel::scaffold {
 
 /// Adds those of `wanted` that the hub does not have yet, and gives every one of them a tracker when it has

@@ -80,7 +80,8 @@ TEST(EnsureSections, RefusesWhatWouldNotLoad) {
     EXPECT_EQ(hub.read("tarnvel.yml"), "sections: []\n") << name;
     EXPECT_FALSE(fs::exists(hub / "cards")) << name;
   }
-  for (const std::string text : {"sections: [{name: web}]\n", "sections:\n  [{name: web}]\n"}) {
+  for (const std::string text : {"sections: [{name: web}]\n", "sections:\n  [{name: web}]\n",
+                                 "sections:\n  - name: web\n    note: \"a\n\"\n"}) {
     hub.write("tarnvel.yml", text);
     EXPECT_THROW(ensure_sections(hub.path(), {{"api", "", {}}}), config::ConfigError);
     EXPECT_EQ(hub.read("tarnvel.yml"), text);
@@ -96,6 +97,8 @@ TEST(RenameSection, RewritesTheTitleLineOfTheBlocksEntry) {
       {"with a comment", "  - name: api\n    title: Old # why\n", "  - name: api\n    title: \"New: one\"\n"},
       {"not the first line", "  - name: api\n\n    aliases: [a]\n    title:   Old\n",
        "  - name: api\n\n    aliases: [a]\n    title: \"New: one\"\n"},
+      {"below a text", "  - name: api\n    note: |\n      title: x\n    title: Old\n",
+       "  - name: api\n    note: |\n      title: x\n    title: \"New: one\"\n"},
       {"entry at the margin", "- name: api\n  title: Old\n", "- name: api\n  title: \"New: one\"\n"},
       {"another's title", "  - name: api\n  - name: web\n    title: Web\n", ""},
       {"no title", "  - name: api\nfiles:\n  title: Files\n", ""},
@@ -107,6 +110,8 @@ TEST(RenameSection, RewritesTheTitleLineOfTheBlocksEntry) {
     EXPECT_EQ(rename_section(hub.path(), " api ", " New: one "), !expected.empty()) << what;
     EXPECT_EQ(hub.read("tarnvel.yml"), before + std::string(expected.empty() ? entries : expected)) << what;
   }
+  hub.write("tarnvel.yml", "sections:\n  - name: api\n    title: >\n      Old\n");
+  EXPECT_THROW(rename_section(hub.path(), "api", "New"), config::ConfigError);
   EXPECT_FALSE(rename_section(hub.path(), "api", " "));
   EXPECT_FALSE(rename_section(hub / "elsewhere", "api", "New"));
 }
@@ -150,6 +155,24 @@ TEST(DeleteSection, NeedsNoEntryOrNoFolder) {
   hub.write("tarnvel.yml", "environments:\n  - name: api\n");
   EXPECT_FALSE(delete_section(hub.path(), "api"));
   EXPECT_EQ(hub.read("tarnvel.yml"), "environments:\n  - name: api\n");
+}
+
+TEST(DeleteSection, TakesAllOfAHandWrittenOneOrNothing) {
+  const Folder hub;
+  hub.write("cards/web/_progress.md", "");
+  for (const std::string entries : {"  - name: \"web\"\n", "  - {name: web}\n",
+                                    "  - title: Web\n    name: web\n", "  - name: web\n  - name: web\n"}) {
+    hub.write("tarnvel.yml", "sections:\n" + entries);
+    EXPECT_THROW(delete_section(hub.path(), "web"), config::ConfigError) << entries;
+    EXPECT_EQ(hub.read("tarnvel.yml"), "sections:\n" + entries);
+    EXPECT_TRUE(fs::exists(hub / "cards/web/_progress.md"));
+  }
+  hub.write("tarnvel.yml", "sections:\n  - name: web   # ours\n    title: Web\n  - name: api\n");
+  hub.write("cards/web/story/.k-1.md.2147483646-0.tarnvel-tmp", "left by a killed writer");
+  EXPECT_TRUE(rename_section(hub.path(), "web", "Shop"));
+  EXPECT_TRUE(delete_section(hub.path(), "web"));
+  EXPECT_EQ(hub.read("tarnvel.yml"), "sections:\n  - name: api\n");
+  EXPECT_FALSE(fs::exists(hub / "cards/web"));
 }
 
 }  // namespace

@@ -289,7 +289,7 @@ void collect_files(const fs::path& folder, const std::string& prefix,
   std::error_code error;
   for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
     const std::string name = at->path().filename().string();
-    if (at->is_symlink(error)) continue;
+    if (is_link(at->path())) continue;
     const bool dir = at->is_directory(error);
     if (dir ? enter(name) : take(name) && at->is_regular_file(error)) {
       entries.push_back({name, NaturalKey(name), dir});

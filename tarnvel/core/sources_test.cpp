@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::sources {
 namespace {
@@ -102,6 +103,7 @@ TEST_F(Sources, every_file_is_listed_once) {
   for (const std::string name : {"10.md", "9.md", "sub/a.docx", ".git/x.md", "bin/x.md", "code.cpp"}) {
     folder.write("specs/" + name, name);
   }
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("9.md", folder / "specs/link.md");
   const fs::path upload = folder.write("hub/cards/_files/gone.png", "x");
   register_source(hub, upload);

@@ -58,6 +58,20 @@ std::string with_types(const std::string& text, const Names& types) {
   throw TypeVocabError(400, "rendered task_types block failed to re-parse: " + fault);
 }
 
+/// What `edit` gives for the change of the configuration to these types.
+auto with_config(const auto& edit, const fs::path& hub, const Names& types) {
+  try {
+    return edit(hub, [&](const std::string& text) { return with_types(text, types); });
+  } catch (const config::ConfigError& error) {
+    throw TypeVocabError(400, "task types " + error.message());
+  }
+}
+
+/// A list that cannot be written must not move cards.
+void require_writable(const fs::path& hub, const Names& types) {
+  with_config(config::try_config_edit, hub, clean_list(types));
+}
+
 Map usage_of(const cards::Sections& sections) {
   Map usage;
   for (const cards::SectionCards& section : sections) {
@@ -173,13 +187,7 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
   if (types.empty()) {
     throw TypeVocabError(409, "at least one task type must remain — the default cannot be deleted");
   }
-  try {
-    return {config::edit_config(hub, [&](const std::string& text) { return with_types(text, types); }),
-            types,
-            {}};
-  } catch (const config::ConfigError& error) {
-    throw TypeVocabError(400, "task types " + error.message());
-  }
+  return {with_config(config::edit_config, hub, types), types, {}};
 }
 
 TaskTypeChange add_type(const fs::path& hub, std::string_view name) {
@@ -209,7 +217,7 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
     if (_same_name(type, old_type)) type = new_type;
   }
   const bool list_changes = types != cfg.task_types;
-  if (list_changes) clean_list(types);  // what cannot be written must not move cards
+  if (list_changes) require_writable(hub, types);
 
   const Names moved = rewrite_all(cards::collect(cfg), old_type, new_type,
                                   log_text("renamed", old_type, new_type, actor, surface));
@@ -247,7 +255,7 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
                            {{"inUse", used}, {"types", others}});
     }
     const std::string target = target_type(others, removed, migrate_to);
-    clean_list(others);  // what cannot be written must not move cards
+    require_writable(hub, others);
     moved = rewrite_all(sections, removed, target, log_text("migrated", removed, target, actor, surface));
   }
   return {true, write_task_types(hub, others).types, moved};

@@ -1,13 +1,13 @@
 #include "tarnvel/core/type_vocab.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
+
+#include <thread>
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/json.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::type_vocab {
 namespace {
@@ -206,23 +206,19 @@ TEST_F(TaskTypes, a_list_that_cannot_be_written_moves_no_card) {
 
 /// The process is killed once a given card has the new type.
 TEST_F(TaskTypes, a_killed_rename_is_finished_by_the_next) {
+  SKIP_WITHOUT_TWINS();
   constexpr int CARDS = 1000;
   const auto file = [](int card) { return "cards/a/K-" + std::to_string(card) + ".md"; };
   for (int i = 0; i < CARDS; ++i) {
     hub.write(file(i),
               "---\ncard:\n  key: K-" + std::to_string(i) + "\n  issueType: Spike\n---\nSome text.\n");
   }
-  const pid_t child = fork();
-  if (child == 0) {
-    rename_type(hub.path(), "Spike", "Dig");
-    _exit(0);
-  }
+  std::optional<testing::Twin> child(std::in_place, [&] { rename_type(hub.path(), "Spike", "Dig"); });
   while (hub.read(file(CARDS / 2)).find("\"Dig\"") == std::string::npos) {
-    ASSERT_EQ(waitpid(child, nullptr, WNOHANG), 0) << "it ended before";
-    usleep(100);
+    ASSERT_TRUE(child->runs()) << "it ended before";
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
   }
-  kill(child, SIGKILL);
-  waitpid(child, nullptr, 0);
+  child.reset();
 
   const auto type_counts = [&] {
     const Map usage = type_usage(hub.path());
@@ -241,6 +237,15 @@ TEST_F(TaskTypes, a_killed_rename_is_finished_by_the_next) {
     EXPECT_THAT(text, HasSubstr("\nSome text.\n\n## Progress log\n- _")) << i;
     EXPECT_EQ(text.find("task type renamed"), text.rfind("task type renamed")) << "logged once: " << i;
   }
+}
+
+TEST_F(TaskTypes, a_list_with_an_anchor_moves_no_card) {
+  hub.write("tarnvel.yml", "task_types: &t [Story, Spike]\nlabels: *t\n");
+  add_card("K-1", "Spike");
+  const std::string card = hub.read("cards/a/K-1.md");
+  EXPECT_THAT(refused([&] { rename_type(hub.path(), "Spike", "Probe", "ana", "cli"); }), StartsWith("400 "));
+  EXPECT_THAT(refused([&] { remove_type(hub.path(), "Spike", "Story", "ana", "cli"); }), StartsWith("400 "));
+  EXPECT_EQ(hub.read("cards/a/K-1.md"), card);
 }
 
 }  // namespace

@@ -60,6 +60,7 @@ std::optional<fs::path> write_agents_md(const Config& cfg) {
     if (!marker || marker->project != cfg.project_id) return std::nullopt;
     if (marker->version > AGENTS_MD_VERSION) return file;
   }
+  if (!_may_change(cfg.root, file)) return std::nullopt;
   write_if_changed(file, render_agents_md(cfg));
   return file;
 }

@@ -55,8 +55,11 @@ std::string _idea_module_name(std::string_view name);
 /// `name`, or `name` with "-2", "-3", …: the first that is not in `taken`, where it is added.
 std::string _free_name(const std::string& name, std::vector<std::string>& taken);
 
-/// Writes those files of a folder that differ and deletes its other files with that ending. True when there
-/// was anything to do.
+/// Writes the file that the IDE is to open, when it differs; true then. `ValueError` when a link leads it out
+/// of the repository: the IDE would open something else.
+bool _write_main_file(const fs::path& file, std::string_view text);
+/// Writes those files of a hub's folder that differ and deletes its other files with that ending. True when
+/// there was anything to do.
 bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending);
 
 // ---- Git

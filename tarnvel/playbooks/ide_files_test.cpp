@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::playbooks {
 namespace {
@@ -258,6 +260,26 @@ TEST(EnsureKbIndexIgnored, LeavesTheHubsListAloneWhilePossible) {
   EXPECT_THAT(hub.read(".gitignore"),
               StartsWith("# the knowledge index, rebuilt by every `tarnvel build` —"));
   EXPECT_EQ(git(hub.path(), {"ls-files"}), "");
+}
+
+TEST_F(IdeFiles, links_lead_no_write_out_of_the_repository) {
+  const fs::path profile = base.write("home/profile", "mine");
+  base.write("home/Mine.csproj", "mine");
+  fs::create_directories(base / "hub/.idea");
+  SKIP_WITHOUT_LINKS();
+  for (const char* name : {".gitignore", ".idea/.name", "shop.code-workspace"}) {
+    fs::create_symlink(profile, base / "hub" / name);
+  }
+  fs::create_directory_symlink(base / "home", base / "hub/.tarnvel-vs");
+
+  const Capture output;
+  EXPECT_THROW(write_workspace_file(cfg), ValueError);
+  EXPECT_TRUE(write_sln_file(cfg).changed);
+  EXPECT_TRUE(open_in_jetbrains(cfg, {}, "pycharm").changed);
+  for (const char* name : {"/.gitignore\n", "/.name\n", "/.tarnvel-vs\n"})
+    EXPECT_THAT(output.text(), HasSubstr(name));
+  EXPECT_THAT(list_names(base / "home"), ElementsAre("Mine.csproj", "profile"));
+  EXPECT_EQ(base.read("home/profile"), "mine");
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/playbooks/ide_files.h"
@@ -30,13 +31,17 @@ std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
       R"re(^\x{FEFF}?Project\("(\{[0-9A-Fa-f-]+\})"\)\s*=\s*"[^"]*",\s*"([^"]+)",\s*"\{[^"]+\}")re",
       Pattern::MULTILINE);
   std::string text;
+  std::vector<Pattern::Match> entries;
   try {
     text = read_text(sln, {.lossy = true});
+    entries = entry.all(text);
   } catch (const OsError&) {
     return {};
+  } catch (const ValueError& error) {
+    swallowed(path_text(sln) + " is left out", error);
   }
   std::vector<fs::path> projects;
-  for (const Pattern::Match& match : entry.all(text)) {
+  for (const Pattern::Match& match : entries) {
     if (upper(group_text(text, match, 1)) == SLN_FOLDER_TYPE) continue;
     const fs::path file = sln.parent_path() / replace_all(group_text(text, match, 2), "\\", "/");
     if (is_project(file) && is_file(file)) projects.push_back(resolve(file));

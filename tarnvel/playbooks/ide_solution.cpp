@@ -160,7 +160,7 @@ WorkspaceOutcome write_sln_file(const Config& cfg, const CodeRepos& repos) {
   const Solution solution = render_sln(hub, outcome.folders);
   // The solution comes last: it never names a wrapper that is not there.
   outcome.changed = _write_project_files(hub / SLN_WRAPPER_DIR, solution.wrappers, ".csproj");
-  outcome.changed |= write_if_changed(outcome.path, solution.text);
+  outcome.changed |= _write_main_file(outcome.path, solution.text);
   return outcome;
 }
 

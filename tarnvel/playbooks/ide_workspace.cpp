@@ -33,7 +33,7 @@ WorkspaceOutcome write_workspace_file(const Config& cfg, const CodeRepos& repos)
   for (const WorkspaceFolder& folder : outcome.folders) folders.push_back(to_json(folder));
   const Map hidden = {{"**/site", true}, {"**/__pycache__", true}};
   const Map workspace = {{"folders", folders}, {"settings", Map{{"files.exclude", hidden}}}};
-  outcome.changed = write_if_changed(outcome.path, json_pretty(workspace) + "\n");
+  outcome.changed = _write_main_file(outcome.path, json_pretty(workspace) + "\n");
   return outcome;
 }
 
@@ -44,9 +44,18 @@ std::string _free_name(const std::string& name, std::vector<std::string>& taken)
   return free;
 }
 
+bool _write_main_file(const fs::path& file, std::string_view text) {
+  if (_may_change(file.parent_path(), file)) return write_if_changed(file, text);
+  throw ValueError(path_text(file) + " is a link that leads out of the repository — remove it");
+}
+
 bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending) {
+  const fs::path hub = folder.parent_path();
+  if (!_may_change(hub, folder)) return false;
   bool changed = false;
-  for (const auto& [name, text] : files) changed |= write_if_changed(folder / name, text);
+  for (const auto& [name, text] : files) {
+    changed |= _may_change(hub, folder / name) && write_if_changed(folder / name, text);
+  }
   for (const std::string& name : list_names(folder)) {
     const bool current = std::ranges::any_of(files, [&](const auto& file) { return file.first == name; });
     if (current || !name.ends_with(ending) || is_dir(folder / name)) continue;

@@ -8,20 +8,6 @@ namespace tarnvel::playbooks {
 
 namespace {
 
-/// The id becomes part of folder names and of a command that the harness runs unasked, and it may come from
-/// a stranger's hub.
-void require_harmless_id(const std::string& pid) {
-  bool harmless = !pid.empty();
-  for (std::size_t pos = 0; pos < pid.size();) {
-    const char32_t c = next_char(pid, pos);
-    harmless &= is_word(c) || c == '-' || c == '.';
-  }
-  if (!harmless) {
-    throw ValueError("skills need a project id of letters, digits, \"-\", \"_\" and \".\", got " +
-                     literal(pid));
-  }
-}
-
 void require_known_shape(std::string_view shape) {
   if (contains(SKILL_SHAPES, shape)) return;
   throw ValueError("shape must be one of ('stub', 'full', 'agents'), got '" + std::string(shape) + "'");
@@ -40,12 +26,6 @@ bool may_write(const fs::path& file, const std::string& pid) {
   return marker && marker->project == pid && marker->version <= SKILLS_VERSION;
 }
 
-/// Through a link, a stranger's repository could reach the agents of all projects.
-void require_inside(const fs::path& file, const fs::path& repository) {
-  if (is_inside(file, repository)) return;
-  throw ValueError(file.string() + " leads out of the repository — replace the link by a folder");
-}
-
 /// How many skill files lie below the harness's folder.
 std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view harness_folder) {
   return std::ranges::count_if(files, [&](const fs::path& file) {
@@ -57,13 +37,15 @@ std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view
 
 std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) {
   require_known_shape(shape);
-  require_harmless_id(cfg.project_id);
+  _require_harmless_id(cfg.project_id);
   std::vector<fs::path> written;
   const auto install_root = [&](const fs::path& root, std::string_view root_shape) {
+    if (!_may_change(cfg.root, root)) return;
     for (const std::string& name : expected_skill_names(cfg.project_id)) {
       const fs::path file = root / name / SKILL_FILE;
-      if (!may_write(file, cfg.project_id)) continue;
-      require_inside(file, _base_folder(cfg.root));
+      // People link one harness's skills to the other's: then the first shape stays.
+      if (std::ranges::count(written, resolve(file), resolve) > 0) continue;
+      if (!_may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
       write_if_changed(file, skill_text(cfg, name, root_shape));
       written.push_back(file);
     }

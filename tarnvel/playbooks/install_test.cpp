@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/playbooks/skills.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::playbooks {
 namespace {
@@ -186,6 +188,7 @@ TEST_F(Install, refuses_ids_that_lead_elsewhere) {
 TEST_F(Install, never_writes_where_a_link_leads) {
   const testing::Folder home;
   fs::create_directories(hub / ".agents/skills/progress-acme");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink(home / "profile", hub / ".agents/skills/progress-acme/SKILL.md");
   fs::create_directories(hub / ".claude");
   for (const char* file : {"AGENTS.md", ".mcp.json", ".claude/settings.json"}) {
@@ -196,8 +199,38 @@ TEST_F(Install, never_writes_where_a_link_leads) {
 
   fs::remove_all(hub / ".claude");
   fs::create_directory_symlink(home.path(), hub / ".claude");
-  EXPECT_THROW(install_skills(cfg), ValueError);
+  EXPECT_THAT(install_skills(cfg), SizeIs(9));
   EXPECT_TRUE(fs::is_empty(home.path()));
+}
+
+TEST_F(Install, names_what_links_lead_away_and_installs_the_rest) {
+  const testing::Folder home;
+  const fs::path settings = home.write("settings.json", "{}");
+  home.write("skills/progress-acme/SKILL.md", _marker("acme"));
+  hub.write(".git/x.json", "{}");
+  fs::create_directories(hub / ".claude");
+  SKIP_WITHOUT_LINKS();
+  fs::create_symlink(settings, hub / ".claude/settings.json");
+  fs::create_symlink(".git/x.json", hub / ".mcp.json");
+  fs::create_directory_symlink(home.path(), hub / ".agents");
+  const auto before = everything(home.path());
+
+  const Capture output;
+  EXPECT_THAT(install_skills(cfg), SizeIs(11));
+  EXPECT_THAT(lines_any(output.text()),
+              ElementsAre(EndsWith("/.agents/skills"), EndsWith("/settings.json"), EndsWith("/.mcp.json")));
+  EXPECT_THAT(archive_project(hub.path(), "acme"), SizeIs(10));
+  EXPECT_EQ(everything(home.path()), before);
+  EXPECT_EQ(hub.read(".git/x.json"), "{}");
+}
+
+TEST_F(Install, keeps_the_stubs_where_both_roots_are_one_folder) {
+  fs::create_directories(hub / ".claude");
+  SKIP_WITHOUT_LINKS();
+  fs::create_directory_symlink(".claude", hub / ".agents");
+  install_skills(cfg);
+  EXPECT_EQ(hub.read(".claude/skills/progress-acme/SKILL.md"), stub_skill(cfg, "progress-acme"));
+  EXPECT_TRUE(skills_status(hub.path()).ok);
 }
 
 TEST_F(Install, the_instruction_file_follows_the_configuration) {
@@ -314,6 +347,7 @@ TEST(OtherProjects, are_parked_and_brought_back) {
   add(".claude/skills/a-zeta", "");
   repo.write("elsewhere/SKILL.md", _marker("zeta"));
   fs::create_directories(repo / ".agents/skills");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink(repo / "elsewhere", repo / ".agents/skills/a-zeta");
   EXPECT_THAT(enable_project(repo.path(), "zeta"), ElementsAre("a-zeta", "a-zeta (.agents)"));
   EXPECT_TRUE(fs::exists(repo / ".claude/skills/a-zeta/new"));

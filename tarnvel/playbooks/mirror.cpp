@@ -21,7 +21,7 @@ void tidy(const fs::path& folder, const std::string& below, const std::vector<st
     const fs::path entry = folder / name;
     const std::string path = below + name;
     if (path == ".git") continue;
-    if (fs::is_directory(fs::symlink_status(entry))) {
+    if (is_dir(entry) && !is_link(entry)) {
       tidy(entry, path + "/", wanted, deleted);
       if (list_names(entry).empty()) _delete(entry);
     } else if (!std::ranges::binary_search(wanted, path)) {
@@ -64,7 +64,7 @@ MirrorChanges write_mirror(const fs::path& root, const fs::path& target) {
     const fs::path file = target / path;
     if (is_file(file) && read_bytes(file) == bytes) continue;
     make_folders(file.parent_path());
-    write_text(file, bytes);
+    write_text(file, bytes, Flush::NO);
     changes.written.push_back(path);
   }
   std::ranges::sort(wanted);

@@ -38,10 +38,7 @@ std::vector<fs::path> generated_dirs(const fs::path& folder, std::string_view pi
   return dirs;
 }
 
-bool is_taken(const fs::path& path) {
-  std::error_code ignored;
-  return fs::exists(fs::symlink_status(path, ignored));
-}
+bool is_taken(const fs::path& path) { return tarnvel::exists(path) || is_link(path); }
 
 fs::path free_name(const fs::path& folder, const std::string& name) {
   for (int i = 2;; ++i) {
@@ -84,6 +81,7 @@ std::vector<std::string> move_project(const fs::path& hub, std::string_view pid,
                                       fs::path Root::*destination) {
   std::vector<std::string> moved;
   for (const Root& root : skill_roots(hub)) {
+    if (!_may_change(hub, root.active) || !_may_change(hub, root.archive)) continue;
     for (const fs::path& folder : generated_dirs(root.*source, pid)) {
       move_skill(folder, root.*destination, root.archive);
       moved.push_back(folder.filename().string() + std::string(root.tag));

@@ -1,5 +1,7 @@
 // Where the files lie, and whose they are.
 
+#include <iostream>
+
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
@@ -34,14 +36,32 @@ fs::path agents_root(const fs::path& hub) { return _base_folder(hub) / ".agents"
 fs::path agents_md_path(const fs::path& hub) { return _base_folder(hub) / "AGENTS.md"; }
 
 std::optional<std::string> _generated_text(const fs::path& file) {
-  std::error_code ignored;
   // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
-  if (!is_file(file)) return fs::is_symlink(file, ignored) ? std::optional(std::string()) : std::nullopt;
+  if (!is_file(file)) return is_link(file) ? std::optional(std::string()) : std::nullopt;
   return read_text(file, {.lossy = true, .keep_cr = true});
+}
+
+bool _may_change(const fs::path& hub, const fs::path& path) {
+  const fs::path repository = _base_folder(hub);
+  if (is_inside(path, repository) && !is_inside(path, repository / ".git")) return true;
+  std::cerr << "⚠ left alone, for a link leads it out of the repository: " + path_text(path) + "\n";
+  return false;
 }
 
 void _delete(const fs::path& path) {
   if (!remove_tree(path)) throw OsError("cannot delete: " + path.string());
+}
+
+void _require_harmless_id(std::string_view pid) {
+  bool harmless = !pid.empty();
+  for (std::size_t pos = 0; pos < pid.size();) {
+    const char32_t c = next_char(pid, pos);
+    harmless &= is_word(c) || c == '-' || c == '.';
+  }
+  if (!harmless) {
+    throw ValueError("skills need a project id of letters, digits, \"-\", \"_\" and \".\", got " +
+                     literal(pid));
+  }
 }
 
 std::string _marker(std::string_view pid, std::string_view shape) {

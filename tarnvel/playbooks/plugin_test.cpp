@@ -6,6 +6,7 @@
 #include "tarnvel/core/registry.h"
 #include "tarnvel/playbooks.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::playbooks {
 namespace {
@@ -76,6 +77,7 @@ TEST(Mirror, holds_what_git_tracks_and_nothing_else) {
   fs::create_directories(target / "empty/deeper");
   const testing::Folder elsewhere;
   elsewhere.write("precious", "x");
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(elsewhere.path(), target / "link");
 
   const MirrorChanges changes = write_mirror(root.path(), target.path());

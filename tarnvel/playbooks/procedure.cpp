@@ -29,13 +29,43 @@ std::string evidence_line(const Config& cfg) {
   return parts.empty() ? "none" : join(parts, "; ");
 }
 
+/// A status as `name_for` gives it, and as it differs for the types of cards that have statuses of their own.
+std::string status_by_type(const Config& cfg, const auto& name_for) {
+  const std::string usual = name_for("");
+  std::string text = "`" + usual + "`";
+  if (!cfg.pack) return text;
+  for (const packs::PackCardType& type : cfg.pack->card_types) {
+    const std::string name = name_for(type.id);
+    if (name != usual && !contains(cfg.hierarchy_types, type.id))
+      text += "; `" + name + "` on a card of type `" + type.id + "`";
+  }
+  return text;
+}
+
+/// All statuses of cards that are in review or closed.
+std::string finished_statuses(const Config& cfg) {
+  std::vector<std::string> names;
+  for (const std::string_view stage : {"totest", "done"}) {
+    for (const config::StatusEntry& entry : cfg.stage_statuses(stage)) {
+      if (const std::string name = "`" + entry.name + "`"; !contains(names, name)) names.push_back(name);
+    }
+  }
+  return join(names, ", ");
+}
+
 std::string procedure(const Config& cfg, const std::string& role, int port) {
+  _require_harmless_id(cfg.project_id);
+  const auto handover = [&](std::string_view type) { return handover_status(cfg, type); };
+  const auto ready = [&](std::string_view type) { return cfg.status_entry("To Do", type).name; };
   return content::service().procedure(role, {{"pid", cfg.project_id},
                                              {"name", cfg.project_name},
                                              {"port", std::to_string(port)},
                                              {"sections", _sections_line(cfg)},
                                              {"evidence", evidence_line(cfg)},
-                                             {"review", handover_status(cfg)}});
+                                             {"review", handover("")},
+                                             {"review_by_type", status_by_type(cfg, handover)},
+                                             {"ready_by_type", status_by_type(cfg, ready)},
+                                             {"finished", finished_statuses(cfg)}});
 }
 
 }  // namespace

@@ -77,6 +77,12 @@ class Skills : public ::testing::Test {
   Config cfg;
 };
 
+TEST_F(Skills, put_no_harmful_id_into_commands) {
+  install_procedures(false);
+  cfg.project_id = "x$(touch y)";
+  EXPECT_THROW(render_playbook(cfg, "progress-x$(touch y)"), ValueError);
+}
+
 TEST_F(Skills, come_as_pointers_to_the_procedure) {
   EXPECT_THAT(
       stub_skill(cfg, "progress-acme"),
@@ -142,7 +148,36 @@ TEST_F(Skills, shipped_procedures_fit_the_hub) {
   }
   const std::string procedure = render_playbook(books, "implement-ai-card-acme");
   EXPECT_THAT(procedure, HasSubstr("(`proof` on a card of type `step`)"));
-  EXPECT_THAT(procedure, HasSubstr("`status: To Review`"));
+  EXPECT_THAT(procedure, HasSubstr("for review: `To Review`."));
+}
+
+TEST_F(Skills, shipped_procedures_name_the_statuses_of_each_type) {
+  const testing::Env packs("TARNVEL_PACKS_DIR", (hub / "packs").string());
+  hub.write("packs/own/1/pack.yml", R"(pack: 1
+id: own
+version: 1
+domain: Press
+task_type: Essays
+name: Own
+scheduling: none
+sections: []
+card_types:
+  - id: essay
+    name: Essay
+    statuses:
+      - {name: Idea, stage: backlog, progress: 0}
+      - {name: Writing, stage: active, progress: 0}
+      - {name: Proofing, stage: review, progress: 0}
+      - {name: Rewrite, stage: rework, progress: 0}
+      - {name: Printed, stage: closed, progress: 100}
+)");
+  hub.write("tarnvel.yml", "project: {id: acme}\npack: own@1\n");
+  const Config books = config::load_config(hub.path());
+  const std::string procedure = render_playbook(books, "implement-ai-card-acme");
+  EXPECT_THAT(procedure, HasSubstr("`To Test`; `Proofing` on a card of type `essay`"));
+  EXPECT_THAT(procedure, HasSubstr("closed (`Proofing`, `To Test`, `Printed`, `Done`)"));
+  EXPECT_THAT(render_playbook(books, "ground-card-acme"),
+              HasSubstr("`To Do`; `Idea` on a card of type `essay`"));
 }
 
 TEST_F(Skills, are_served_bare_without_the_companion_package) {

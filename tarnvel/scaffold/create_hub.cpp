@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 
 #include "tarnvel/base/console.h"
@@ -31,9 +32,13 @@ class Writer {
     const fs::path file = hub_ / rel;
     if (is_file(file) && text.find(read_bytes(file)) == std::string::npos) keep(rel);
     make_folders(file.parent_path());
+    if (is_link(file)) remove_tree(file);
     readers == Readers::OWNER ? write_private(file, text) : write_text(file, text);
     result_.created.push_back(fs::path(rel).make_preferred().string());
   }
+
+  /// Reports the file that was written first as the last one.
+  void list_first_last() { std::ranges::rotate(result_.created, result_.created.begin() + 1); }
 
  private:
   /// People's own file gives way, but no word is lost.
@@ -80,13 +85,15 @@ std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
 /// What people kept out of git, secrets perhaps, stays out.
 std::string gitignore_text(const fs::path& hub) {
   const fs::path file = hub / ".gitignore";
-  const std::string old = is_file(file) ? read_bytes(file) : "";
+  const std::string old = is_file(file) && is_inside(file, hub) ? read_bytes(file) : "";
   if (old.find(GITIGNORE_TEMPLATE) != std::string::npos) return old;
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 
 void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool scheduled) {
   const Fields name = {{"name", a.name}};
+  // However far we get, the credentials are never offered to git.
+  files.write(".gitignore", gitignore_text(hub));
   files.write(config::CONFIG_FILENAME, render_config_yaml(a, hub));
   files.write("cards/about.md", fill(ABOUT_TEMPLATE, name));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
@@ -102,7 +109,7 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   }
   files.write("tools/tarnvel_hook.py", std::string(HOOK_TEMPLATE));
   files.write("mkdocs.yml", mkdocs_text(a, scheduled));
-  files.write(".gitignore", gitignore_text(hub));
+  files.list_first_last();
 }
 
 /// The number of things taken in.
@@ -177,6 +184,10 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   const std::optional<packs::Pack> pack = use_pack(a);
   result.pack = a.pack_pin;
   for (const config::Section& section : a.sections) check_section_name(section.name);
+  for (const char* folder : {"cards", "docs", "tools"}) {
+    if (is_inside(hub / folder, playbooks::find_repo_root(hub).value_or(hub))) continue;
+    throw ValueError(path_text(hub / folder) + " is a link that leads out of the repository — remove it");
+  }
 
   write_files(Writer(hub, result), hub, a, !pack || pack->scheduling != "none");
   set_up(hub, a, result);

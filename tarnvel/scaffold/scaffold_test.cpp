@@ -10,6 +10,7 @@
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::scaffold {
 namespace {
@@ -262,11 +263,14 @@ TEST(CreateHub, KeepsFilesThatWereInTheWay) {
   base.write("SHOPProject/docs/other.md", "too");
   base.write("SHOPProject/replaced/x", "");
   base.write("SHOPProject/.gitignore", ".env\n");
+  SKIP_WITHOUT_LINKS();
+  fs::create_symlink("../profile", base / "SHOPProject/mkdocs.yml");
   const NewHub made = create_hub(base.path(), answers());
   EXPECT_EQ(made.replaced, (base / "SHOPProject/replaced-2").string());
   EXPECT_EQ(base.read("SHOPProject/replaced-2/docs/README.md"), "mine");
   EXPECT_THAT(base.read("SHOPProject/docs/README.md"), StartsWith("# Acme Shop — project bible\n"));
   EXPECT_EQ(base.read("SHOPProject/docs/other.md"), "too");
+  EXPECT_FALSE(fs::exists(base / "profile")) << "a link led out of the hub";
   const std::string ignored = base.read("SHOPProject/.gitignore");
   EXPECT_THAT(ignored, ::testing::EndsWith("\n*.code-workspace\n\n.env\n"));
 
@@ -327,6 +331,22 @@ TEST(DetectRepos, ListsWorkingCopies) {
   EXPECT_EQ(rows[1].origin + " " + rows[1].default_branch, "https://host/api.git next");
   EXPECT_EQ(rows[2].name + rows[2].origin + rows[2].default_branch, "linked");
   EXPECT_THAT(detect_repos(base / "api/x"), IsEmpty());
+}
+
+TEST(CreateHub, StoppedHalfWayOffersGitNoCredentialsAndHidesNoCards) {
+  const Folder base;
+  base.write("SHOPProject/tools", "a file where a folder is needed");
+  git(base.path(), {"init", "-q"});
+  WizardAnswers a = answers();
+  a.secrets_text = "TOKEN=1";
+  a.sections = {{"site", "", {}}};
+  EXPECT_THROW(create_hub(base.path(), a), OsError);
+  ASSERT_TRUE(fs::exists(base / "SHOPProject/tarnvel.secrets.env"));
+  base.write("SHOPProject/site/index.html", "");
+  const std::string offered = git(base.path(), {"status", "--porcelain", "--untracked-files=all"});
+  EXPECT_THAT(offered, Not(HasSubstr("secrets")));
+  EXPECT_THAT(offered, Not(HasSubstr("index.html")));
+  EXPECT_THAT(offered, HasSubstr("cards/site/_progress.md"));
 }
 
 }  // namespace

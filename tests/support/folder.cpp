@@ -1,40 +1,40 @@
 #include "tests/support/folder.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
-#include <array>
-#include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <random>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/port/process.h"
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 
 namespace tarnvel::testing {
 
-namespace fs = std::filesystem;
-
 namespace {
 
-std::string shell_quoted(std::string_view word) {
-  std::string out = "'";
-  for (char c : word) out += c == '\'' ? std::string("'\\''") : std::string(1, c);
-  return out + "'";
+/// Tests say HOME for the home folder on every system.
+void set_variable(const std::string& name, const std::optional<std::string>& value) {
+  set_env(name, value);
+  if (name == "HOME" && HOST_STYLE == Style::WINDOWS) set_env("USERPROFILE", value);
 }
 
 }  // namespace
 
 Folder::Folder() {
-  std::string pattern = (fs::temp_directory_path() / "tarnvel-test-XXXXXX").string();
-  if (!mkdtemp(pattern.data())) throw std::runtime_error("no temporary folder: " + pattern);
-  path_ = fs::canonical(pattern);
+  std::random_device random;
+  do {
+    path_ = resolve(fs::temp_directory_path()) / ("tarnvel-test-" + std::to_string(random()));
+  } while (!fs::create_directory(path_));
+  fs::permissions(path_, fs::perms::owner_all);
 }
 
-Folder::~Folder() {
-  std::error_code ignored;
-  fs::remove_all(path_, ignored);
-}
+Folder::~Folder() { remove_tree(path_); }
 
 fs::path Folder::write(std::string_view name, std::string_view bytes) const {
-  fs::path file = path_ / name;
+  fs::path file = *this / name;
   fs::create_directories(file.parent_path());
   std::ofstream out(file, std::ios::binary);
   out.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
@@ -52,34 +52,22 @@ std::string Folder::read(std::string_view name) const {
   return {std::istreambuf_iterator<char>(in), {}};
 }
 
-Env::Env(std::string name, std::optional<std::string> value) : name_(std::move(name)) {
-  if (const char* old = getenv(name_.c_str())) old_ = old;
-  if (value) {
-    setenv(name_.c_str(), value->c_str(), 1);
-  } else {
-    unsetenv(name_.c_str());
-  }
+Env::Env(std::string name, std::optional<std::string> value)
+    : name_(std::move(name)), old_(port::variable(name_)) {
+  set_variable(name_, value);
 }
 
-Env::~Env() {
-  if (old_) {
-    setenv(name_.c_str(), old_->c_str(), 1);
-  } else {
-    unsetenv(name_.c_str());
-  }
-}
+Env::~Env() { set_variable(name_, old_); }
 
 std::string git(const fs::path& folder, const std::vector<std::string>& args) {
-  std::string command = "git -C " + shell_quoted(folder.string()) +
-                        " -c user.name=Tester -c user.email=tester@example.org -c commit.gpgsign=false";
-  for (const auto& arg : args) command += " " + shell_quoted(arg);
-  command += " 2>&1";
-  FILE* pipe = popen(command.c_str(), "r");
-  std::string out;
-  std::array<char, 4096> buffer;
-  while (std::size_t got = fread(buffer.data(), 1, buffer.size(), pipe)) out.append(buffer.data(), got);
-  int status = pclose(pipe);
-  EXPECT_EQ(status, 0) << command << "\n" << out;
+  std::vector<std::string> words = {"git", "-C", folder.string()};
+  for (const char* setting : {"user.name=Tester", "user.email=tester@example.org", "commit.gpgsign=false"}) {
+    words.insert(words.end(), {"-c", setting});
+  }
+  words.insert(words.end(), args.begin(), args.end());
+  const RunResult result = run(words);
+  std::string out = result.out + result.err;
+  EXPECT_TRUE(result.ok()) << join(words, " ") << "\n" << result.error << out;
   if (out.ends_with('\n')) out.pop_back();
   return out;
 }

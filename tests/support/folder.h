@@ -21,7 +21,7 @@ class Folder {
   Folder& operator=(const Folder&) = delete;
 
   const std::filesystem::path& path() const { return path_; }
-  std::filesystem::path operator/(std::string_view name) const { return path_ / name; }
+  std::filesystem::path operator/(std::string_view name) const { return (path_ / name).make_preferred(); }
   /// Writes the bytes, parent folders included; returns the whole path.
   std::filesystem::path write(std::string_view name, std::string_view bytes) const;
   /// Writes `cards/<name>`, a card with fields such as `key: K-1, task: Form`.

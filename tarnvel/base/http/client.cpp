@@ -1,11 +1,6 @@
-#include <arpa/inet.h>
-#include <netdb.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
-#include <poll.h>
-#include <signal.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
@@ -17,10 +12,10 @@
 #include <optional>
 
 #include "tarnvel/base/deadline.h"
-#include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/http.h"
+#include "tarnvel/base/port/socket.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 
@@ -29,6 +24,7 @@ namespace tarnvel {
 namespace {
 
 namespace beast = boost::beast;
+using port::Socket;
 
 struct Address {
   bool secure = false;
@@ -109,50 +105,34 @@ std::optional<Address> proxy_for(const Address& address) {
 /// One connection, encrypted or not. Every step fails with an `OsError` that names the host.
 class Connection {
  public:
-  Connection(const Address& peer, HttpTimeouts timeouts) : host_(peer.host), idle_(timeouts.idle) {
-    addrinfo hints = {};
-    hints.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    const int failure = getaddrinfo(peer.host.c_str(), peer.port.c_str(), &hints, &found);
-    if (failure != 0) throw OsError(std::string(gai_strerror(failure)) + ": " + host_);
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
-    int error = 0;
-    for (const addrinfo* address = found; address; address = address->ai_next) {
-      error = try_address(*address, timeouts.connect);
-      if (error == 0) return;
-    }
-    throw_os_error(error, host_);
-  }
+  Connection(const Address& peer, HttpTimeouts timeouts)
+      : host_(peer.host),
+        idle_(timeouts.idle),
+        socket_(Socket::connect(peer.host, peer.port, timeouts.connect)) {}
 
   /// Only for the host that the certificate names.
   void encrypt(const std::string& host) {
-    // OpenSSL writes without the flag that `send` takes against this signal.
-    signal(SIGPIPE, SIG_IGN);
-
     host_ = host;
     context_.reset(SSL_CTX_new(TLS_client_method()));
     if (!context_ || SSL_CTX_set_default_verify_paths(context_.get()) != 1) fail_tls();
+    trust_system_roots();
     SSL_CTX_set_min_proto_version(context_.get(), TLS1_2_VERSION);
     SSL_CTX_set_verify(context_.get(), SSL_VERIFY_PEER, nullptr);
     tls_.reset(SSL_new(context_.get()));
-    if (!tls_ || SSL_set_fd(tls_.get(), socket_.get()) != 1) fail_tls();
-    std::array<unsigned char, sizeof(in6_addr)> ignored_address;
-    const bool is_ip = inet_pton(AF_INET, host.c_str(), ignored_address.data()) == 1 ||
-                       inet_pton(AF_INET6, host.c_str(), ignored_address.data()) == 1;
-    const bool named = is_ip ? X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls_.get()), host.c_str()) == 1
-                             : SSL_set1_host(tls_.get(), host.c_str()) == 1 &&
-                                   SSL_set_tlsext_host_name(tls_.get(), host.c_str()) == 1;
+    if (!tls_ || SSL_set_fd(tls_.get(), static_cast<int>(socket_.handle())) != 1) fail_tls();
+    // The first takes nothing but an IP address.
+    const bool named = X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls_.get()), host.c_str()) == 1 ||
+                       (SSL_set1_host(tls_.get(), host.c_str()) == 1 &&
+                        SSL_set_tlsext_host_name(tls_.get(), host.c_str()) == 1);
     if (!named) fail_tls();
-    transfer(0, [&] { return SSL_connect(tls_.get()); });
+    transfer(Socket::For::WRITING, [&] { return SSL_connect(tls_.get()); });
   }
 
   void write(std::string_view bytes) {
     while (!bytes.empty()) {
       const int size = static_cast<int>(std::min<std::size_t>(bytes.size(), 1 << 20));
-      const int written = transfer(POLLOUT, [&] {
-        return tls_ ? SSL_write(tls_.get(), bytes.data(), size)
-                    : static_cast<int>(
-                          send(socket_.get(), bytes.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL));
+      const int written = transfer(Socket::For::WRITING, [&] {
+        return tls_ ? SSL_write(tls_.get(), bytes.data(), size) : socket_.send(bytes);
       });
       bytes.remove_prefix(static_cast<std::size_t>(written));
     }
@@ -160,57 +140,43 @@ class Connection {
 
   /// Empty at the end of the stream.
   std::string_view read() {
-    const int got = transfer(POLLIN, [&] {
+    const int got = transfer(Socket::For::READING, [&] {
       return tls_ ? SSL_read(tls_.get(), buffer_.data(), static_cast<int>(buffer_.size()))
-                  : static_cast<int>(recv(socket_.get(), buffer_.data(), buffer_.size(), 0));
+                  : socket_.receive(buffer_.data(), buffer_.size());
     });
     return {buffer_.data(), static_cast<std::size_t>(got)};
   }
 
  private:
-  /// Returns 0, or the error.
-  int try_address(const addrinfo& address, double seconds) {
-    socket_ = Descriptor(socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    if (!socket_) return errno;
-    if (connect(socket_.get(), address.ai_addr, address.ai_addrlen) == 0) return 0;
-    if (errno != EINPROGRESS) return errno;
-    if (!wait(POLLOUT, seconds)) return ETIMEDOUT;
-    int error = 0;
-    socklen_t size = sizeof error;
-    return getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+  void trust_system_roots() {
+    for (const std::string& root : port::root_certificates()) {
+      const auto* bytes = reinterpret_cast<const unsigned char*>(root.data());
+      X509* const certificate = d2i_X509(nullptr, &bytes, static_cast<long>(root.size()));
+      if (certificate) X509_STORE_add_cert(SSL_CTX_get_cert_store(context_.get()), certificate);
+      X509_free(certificate);
+    }
   }
 
-  bool wait(short events, double seconds) const {
-    const Deadline deadline = deadline_in(seconds);
-    pollfd ready = {socket_.get(), events, 0};
-    int result;
-    do {
-      result = poll(&ready, 1, poll_timeout(deadline));
-    } while (result < 0 && errno == EINTR);
-    return result > 0;
-  }
-
-  /// Repeats a step, which waits for `events` (encryption knows by itself), until it is done. Its positive
+  /// Repeats a step, which waits for `purpose` (encryption knows by itself), until it is done. Its positive
   /// result, or 0 at the end of the stream.
   template <typename Step>
-  int transfer(short events, const Step& step) {
+  int transfer(Socket::For purpose, const Step& step) {
     while (true) {
       ERR_clear_error();
-      errno = 0;
+      port::clear_socket_error();
       const int result = step();
-      const int error = errno;
+      const int error = port::socket_error();
       if (result > 0) return result;
       if (tls_) {
         const int reason = SSL_get_error(tls_.get(), result);
         if (reason == SSL_ERROR_ZERO_RETURN) return 0;
         if (reason != SSL_ERROR_WANT_READ && reason != SSL_ERROR_WANT_WRITE) fail_tls(error);
-        events = reason == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT;
+        purpose = reason == SSL_ERROR_WANT_READ ? Socket::For::READING : Socket::For::WRITING;
       } else {
         if (result == 0) return 0;
-        if (error == EINTR) continue;
         if (error != EAGAIN) throw_os_error(error, host_);
       }
-      if (!wait(events, idle_)) throw_os_error(ETIMEDOUT, host_);
+      if (!socket_.wait(purpose, deadline_in(idle_))) throw_os_error(ETIMEDOUT, host_);
     }
   }
 
@@ -228,7 +194,7 @@ class Connection {
 
   std::string host_;
   double idle_;
-  Descriptor socket_;
+  Socket socket_;
   std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_{nullptr, SSL_CTX_free};
   std::unique_ptr<SSL, decltype(&SSL_free)> tls_{nullptr, SSL_free};
   std::array<char, 65536> buffer_;
@@ -239,30 +205,44 @@ class Connection {
 }
 
 /// Also what `CONNECT` and `HEAD` give: an answer without a body, whatever its headers say.
+using ResponseParser = beast::http::response_parser<beast::http::string_body>;
+
+/// Feeds the parser one answer, beginning with what was `received` before; what came behind it stays there.
+void parse_answer(Connection& connection, const std::string& host, ResponseParser& parser,
+                  std::string& received) {
+  bool hungry = received.empty();
+  while (!parser.is_done()) {
+    beast::error_code error;
+    if (hungry) {
+      const std::string_view bytes = connection.read();
+      received += bytes;
+      if (bytes.empty()) {
+        if (parser.got_some()) parser.put_eof(error);
+        if (error || !parser.got_some()) refuse_answer(host, "the connection was closed too early");
+        return;
+      }
+    }
+    received.erase(0, parser.put(boost::asio::buffer(received), error));
+    if (error && error != beast::http::error::need_more) refuse_answer(host, error.message());
+    hungry = error || received.empty();
+  }
+}
+
 HttpResponse read_response(Connection& connection, const std::string& host, bool without_body) {
   constexpr std::uint64_t MOST_BODY = 1 << 30, MOST_HEADERS = 1 << 20;
+  constexpr unsigned FIRST_FAILURE = 400;
   std::string received;
   while (true) {
-    beast::http::response_parser<beast::http::string_body> parser;
+    ResponseParser parser;
     parser.eager(true);
     parser.skip(without_body);
     parser.body_limit(MOST_BODY);
     parser.header_limit(MOST_HEADERS);
-    bool hungry = received.empty();
-    while (!parser.is_done()) {
-      beast::error_code error;
-      if (hungry) {
-        const std::string_view bytes = connection.read();
-        received += bytes;
-        if (bytes.empty()) {
-          if (parser.got_some()) parser.put_eof(error);
-          if (error || !parser.got_some()) refuse_answer(host, "the connection was closed too early");
-          break;
-        }
-      }
-      received.erase(0, parser.put(boost::asio::buffer(received), error));
-      if (error && error != beast::http::error::need_more) refuse_answer(host, error.message());
-      hungry = error || received.empty();
+    try {
+      parse_answer(connection, host, parser, received);
+    } catch (const OsError&) {
+      if (!parser.is_header_done() || parser.get().result_int() < FIRST_FAILURE) throw;
+      parser.get().body().clear();
     }
 
     const auto& message = parser.get();
@@ -330,6 +310,16 @@ HttpResponse http_request(const std::string& method, const std::string& url, con
   }
   connection.write(request_head(method, target, all) + body);
   return read_response(connection, address->host, method == "HEAD");
+}
+
+bool port_listens(int port) {
+  // The system itself accepts, at once; Windows would take two seconds to refuse.
+  constexpr double PATIENCE = 0.3;
+  try {
+    return port > 0 && port <= 0xFFFF && Socket::connect("127.0.0.1", std::to_string(port), PATIENCE);
+  } catch (const OsError&) {
+    return false;
+  }
 }
 
 }  // namespace tarnvel

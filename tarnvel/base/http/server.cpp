@@ -1,8 +1,3 @@
-#include <netinet/in.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
 #include <boost/asio/buffer.hpp>
@@ -12,23 +7,20 @@
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
-#include <cstdio>
-#include <fstream>
 #include <iostream>
 #include <limits>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <sstream>
 #include <thread>
 #include <utility>
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/deadline.h"
-#include "tarnvel/base/descriptor.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/http.h"
+#include "tarnvel/base/port/socket.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 
@@ -37,6 +29,8 @@ namespace tarnvel {
 namespace {
 
 namespace beast = boost::beast;
+using port::Socket;
+using port::StopSignal;
 using Clock = std::chrono::steady_clock;
 
 constexpr int MOST_REQUESTS = 64;
@@ -44,60 +38,13 @@ constexpr int MOST_REQUESTS = 64;
 constexpr auto REPLY_PAUSE = std::chrono::seconds(30);
 constexpr auto LAST_INPUT = std::chrono::seconds(2);
 
-/// False when it is late, or when the other descriptor, which may be -1, has something to say.
-bool wait_for(int socket, short events, const Deadline& deadline, int other = -1) {
-  while (true) {
-    std::array<pollfd, 2> watched = {pollfd{socket, events, 0}, pollfd{other, POLLIN, 0}};
-    const int ready = poll(watched.data(), watched.size(), poll_timeout(deadline));
-    if (ready < 0 && errno == EINTR) continue;
-    return ready > 0 && !watched[1].revents;
-  }
-}
-
-sockaddr_in loopback(int port) {
-  sockaddr_in address = {};
-  address.sin_family = AF_INET;
-  address.sin_port = htons(static_cast<std::uint16_t>(port));
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  return address;
-}
-
-/// The port at our end, or at the other one.
-int port_of(int socket, decltype(getsockname)* end) {
-  sockaddr_in address = {};
-  socklen_t size = sizeof address;
-  end(socket, reinterpret_cast<sockaddr*>(&address), &size);
-  return ntohs(address.sin_port);
-}
-
-/// Looks the other end of a loopback connection up in the system's table of sockets.
-bool is_foreign(int socket) {
-  const auto entry = [](int port) {
-    std::array<char, 16> text;
-    const unsigned address = loopback(port).sin_addr.s_addr;  // printed as this machine orders its bytes
-    snprintf(text.data(), text.size(), "%08X:%04X", address, static_cast<unsigned>(port));
-    return std::string(text.data());
-  };
-  const std::string local = entry(port_of(socket, getpeername)), remote = entry(port_of(socket, getsockname));
-  std::ifstream table("/proc/net/tcp");
-  for (std::string line; std::getline(table, line);) {
-    std::istringstream fields(line);
-    std::string number, from, to, state, queues, timer, retransmits, timeout;
-    unsigned long user = 0, inode = 0;
-    fields >> number >> from >> to;
-    if (from != local || to != remote) continue;
-    fields >> state >> queues >> timer >> retransmits >> user >> timeout >> inode;
-    // A socket that nobody holds any more is shown as root's.
-    return inode == 0 || (user != 0 && user != getuid());
-  }
-  return false;
-}
+constexpr Socket::For READING = Socket::For::READING, WRITING = Socket::For::WRITING;
 
 class Exchange : public HttpExchange {
  public:
-  /// `stopped` has something to say once the server is to end.
-  Exchange(Descriptor socket, const HttpLimits& limits, int stopped)
-      : socket_(std::move(socket)), limits_(limits), stopped_(stopped), foreign_(is_foreign(socket_.get())) {
+  /// `stopped` is raised once the server is to end.
+  Exchange(Socket socket, const HttpLimits& limits, const StopSignal& stopped)
+      : socket_(std::move(socket)), limits_(limits), stopped_(stopped), foreign_(socket_.has_foreign_peer()) {
     parser_.header_limit(static_cast<std::uint32_t>(limits.header_bytes));
     // The handler may want to answer a body that is too large.
     parser_.body_limit(std::numeric_limits<std::uint64_t>::max());
@@ -107,8 +54,8 @@ class Exchange : public HttpExchange {
   ~Exchange() override {
     const auto deadline = Clock::now() + LAST_INPUT;
     std::array<char, 65536> ignored;
-    while (replied_ && wait_for(socket_.get(), POLLIN, deadline, stopped_) &&
-           recv(socket_.get(), ignored.data(), ignored.size(), 0) > 0) {
+    while (replied_ && socket_.wait(READING, deadline, &stopped_) &&
+           socket_.receive(ignored.data(), ignored.size()) > 0) {
     }
   }
 
@@ -117,7 +64,7 @@ class Exchange : public HttpExchange {
   bool read_head() {
     const auto deadline = deadline_in(limits_.head_seconds);
     while (!parser_.is_header_done()) {
-      if (!wait_for(socket_.get(), POLLIN, deadline, stopped_) || !receive()) return false;
+      if (!socket_.wait(READING, deadline, &stopped_) || !receive()) return false;
       if (!parse()) {
         reply(400, {{"Content-Length", "0"}}, "");
         return false;
@@ -143,7 +90,7 @@ class Exchange : public HttpExchange {
     }
     // What came with the head is parsed before anything more is awaited.
     while (!too_large_ && parse() && !parser_.is_done()) {
-      if (!wait_for(socket_.get(), POLLIN, deadline) || !receive()) break;
+      if (!socket_.wait(READING, deadline) || !receive()) break;
     }
     if (too_large_) throw ValueError("request body too large");
     if (!parser_.is_done()) throw ValueError("the request breaks off");
@@ -166,7 +113,7 @@ class Exchange : public HttpExchange {
     text += "\r\n";
     text += body;
     send_all(text);
-    shutdown(socket_.get(), SHUT_WR);
+    socket_.end_output();
   }
 
   bool foreign_peer() const override { return foreign_; }
@@ -174,7 +121,7 @@ class Exchange : public HttpExchange {
  private:
   bool receive() {
     std::array<char, 65536> buffer;
-    const ssize_t got = recv(socket_.get(), buffer.data(), buffer.size(), 0);
+    const int got = socket_.receive(buffer.data(), buffer.size());
     if (got > 0) received_.append(buffer.data(), static_cast<std::size_t>(got));
     return got > 0;
   }
@@ -195,19 +142,18 @@ class Exchange : public HttpExchange {
 
   void send_all(std::string_view bytes) {
     while (!bytes.empty()) {
-      const ssize_t sent = send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+      const int sent = socket_.send(bytes);
       if (sent > 0) {
         bytes.remove_prefix(static_cast<std::size_t>(sent));
-      } else if ((errno != EAGAIN && errno != EINTR) ||
-                 !wait_for(socket_.get(), POLLOUT, Clock::now() + REPLY_PAUSE)) {
+      } else if (port::socket_error() != EAGAIN || !socket_.wait(WRITING, Clock::now() + REPLY_PAUSE)) {
         return;
       }
     }
   }
 
-  Descriptor socket_;
+  Socket socket_;
   const HttpLimits limits_;
-  const int stopped_;
+  const StopSignal& stopped_;
   const bool foreign_;
   beast::http::request_parser<beast::http::string_body> parser_;
   std::string received_;  // and not yet parsed
@@ -223,17 +169,16 @@ struct HttpServer::State : std::enable_shared_from_this<State> {
   Handler handler;
   HttpLimits limits;
   int port = 0;
-  Descriptor listener;  // until the accepting thread takes it over
-  /// Nothing is ever written: closing the one end tells all who watch the other.
-  Pipe stop_signal = make_pipe();
+  Socket listener;  // until the accepting thread takes it over
+  StopSignal stop_signal;
 
   std::mutex mutex;
   std::condition_variable changed;
   bool accepting = false, stopping = false;
   int requests = 0;
 
-  void accept_requests(Descriptor socket);
-  void serve(Descriptor connection);
+  void accept_requests(Socket socket);
+  void serve(Socket connection);
   void update(const std::function<void()>& change) {
     std::lock_guard lock(mutex);
     change();
@@ -245,16 +190,8 @@ HttpServer::HttpServer(int port, Handler handler, HttpLimits limits) : state_(st
   State& state = *state_;
   state.handler = std::move(handler);
   state.limits = limits;
-  state.listener = Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  const int listener = state.listener.get(), on = 1;
-  const sockaddr_in address = loopback(port);
-  // A port that was in use a minute ago may be taken again.
-  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-      listen(listener, SOMAXCONN) != 0) {
-    throw_os_error(errno, "127.0.0.1:" + std::to_string(port));
-  }
-  state.port = port_of(listener, getsockname);
+  state.listener = Socket::listen(port);
+  state.port = state.listener.port();
 }
 
 HttpServer::~HttpServer() { stop(); }
@@ -262,14 +199,14 @@ HttpServer::~HttpServer() { stop(); }
 int HttpServer::port() const { return state_->port; }
 
 void HttpServer::start() {
-  const auto listener = std::make_shared<Descriptor>(std::move(state_->listener));
+  const auto listener = std::make_shared<Socket>(std::move(state_->listener));
   state_->accepting = true;
   start_thread("http server", [state = state_, listener] { state->accept_requests(std::move(*listener)); });
 }
 
 void HttpServer::stop(double wait_seconds) {
   State& state = *state_;
-  state.stop_signal.write_end.close();
+  state.stop_signal.raise();
   state.listener.close();
   std::unique_lock lock(state.mutex);
   state.stopping = true;
@@ -283,13 +220,14 @@ void HttpServer::stop(double wait_seconds) {
   }
 }
 
-void HttpServer::State::accept_requests(Descriptor socket) {
+void HttpServer::State::accept_requests(Socket socket) {
   constexpr auto PAUSE = std::chrono::milliseconds(50);
-  while (wait_for(socket.get(), POLLIN, std::nullopt, stop_signal.read_end.get())) {
-    auto connection = std::make_shared<Descriptor>(accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+  while (socket.wait(READING, std::nullopt, &stop_signal)) {
+    auto connection = std::make_shared<Socket>(socket.accept());
     if (!*connection) {
       // Out of descriptors, most likely: some come back when a request ends.
-      if (errno != EAGAIN && errno != ECONNABORTED) std::this_thread::sleep_for(PAUSE);
+      const int error = port::socket_error();
+      if (error != EAGAIN && error != ECONNABORTED) std::this_thread::sleep_for(PAUSE);
       continue;
     }
     {
@@ -309,14 +247,14 @@ void HttpServer::State::accept_requests(Descriptor socket) {
   update([this] { accepting = false; });
 }
 
-void HttpServer::State::serve(Descriptor connection) {
+void HttpServer::State::serve(Socket connection) {
   struct Place {
     State& state;
     ~Place() {
       state.update([this] { --state.requests; });
     }
   } place{*this};
-  Exchange exchange(std::move(connection), limits, stop_signal.read_end.get());
+  Exchange exchange(std::move(connection), limits, stop_signal);
   if (!exchange.read_head()) return;
   try {
     handler(exchange);

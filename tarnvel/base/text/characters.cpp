@@ -134,4 +134,13 @@ std::string decode_lossy(std::string bytes) {
   return out;
 }
 
+std::string well_formed(std::string text) {
+  for (std::size_t at = 0; (at = text.find('\xED', at)) != std::string::npos; ++at) {
+    const bool surrogate =
+        at + 2 < text.size() && (text[at + 1] & 0xE0) == 0xA0 && (text[at + 2] & 0xC0) == 0x80;
+    if (surrogate) text.replace(at, 3, "\uFFFD");
+  }
+  return decode_lossy(std::move(text));
+}
+
 }  // namespace tarnvel

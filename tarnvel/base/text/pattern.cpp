@@ -21,6 +21,12 @@ struct Free {
 using CodePointer = std::unique_ptr<pcre2_code, Free>;
 using DataPointer = std::unique_ptr<pcre2_match_data, Free>;
 
+std::string reason(int error) {
+  std::array<PCRE2_UCHAR, 256> text{};
+  pcre2_get_error_message(error, text.data(), text.size());
+  return reinterpret_cast<const char*>(text.data());
+}
+
 CodePointer compile(std::string_view expression, std::uint32_t options) {
   std::unique_ptr<pcre2_compile_context, Free> context(pcre2_compile_context_create(nullptr));
   pcre2_set_newline(context.get(), PCRE2_NEWLINE_LF);
@@ -30,10 +36,8 @@ CodePointer compile(std::string_view expression, std::uint32_t options) {
                                  options | PCRE2_UTF | PCRE2_UCP | PCRE2_MATCH_INVALID_UTF, &error, &place,
                                  context.get()));
   if (!code) {
-    std::array<PCRE2_UCHAR, 256> reason{};
-    pcre2_get_error_message(error, reason.data(), reason.size());
     throw ValueError("The pattern " + std::string(expression) + " is wrong at position " +
-                     std::to_string(place) + ": " + reinterpret_cast<const char*>(reason.data()) + ".");
+                     std::to_string(place) + ": " + reason(error) + ".");
   }
   // Where this fails, the expression is interpreted: slower, with the same result.
   pcre2_jit_compile(code.get(), PCRE2_JIT_COMPLETE);
@@ -65,13 +69,15 @@ DataPointer make_data(const pcre2_code* code) {
 std::optional<Pattern::Match> find(const pcre2_code* code, pcre2_match_data* data, std::string_view s,
                                    std::size_t from, std::uint32_t options = 0) {
   if (from > s.size()) return {};
+  if (s.empty()) s = "";  // PCRE2 refuses a null pointer
   auto attempt = [&](std::uint32_t more) {
     return pcre2_match(code, reinterpret_cast<PCRE2_SPTR>(s.data()), s.size(), from, options | more, data,
                        nullptr);
   };
   int count = attempt(0);
   if (count == PCRE2_ERROR_JIT_STACKLIMIT) count = attempt(PCRE2_NO_JIT);
-  if (count <= 0) return {};
+  if (count == PCRE2_ERROR_NOMATCH) return {};
+  if (count <= 0) throw ValueError("the text is too intricate to be searched (" + reason(count) + ")");
   const std::size_t* offsets = pcre2_get_ovector_pointer(data);
   Pattern::Match match(pcre2_get_ovector_count(data));
   for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {

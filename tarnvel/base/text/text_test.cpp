@@ -232,5 +232,17 @@ TEST(Pattern, all_and_replace) {
       << "no check of the rest each time";
 }
 
+TEST(Pattern, giving_up_is_no_answer) {
+  const Pattern hopeless("(*LIMIT_MATCH=1000)^(?:(a+)+b|.*!)");
+  EXPECT_TRUE(hopeless.contains("aa!"));
+  EXPECT_THROW(hopeless.contains(std::string(60, 'a') + "!"), ValueError);
+  EXPECT_FALSE(hopeless.contains(std::string_view()));
+}
+
+TEST(Text, half_a_surrogate_pair_becomes_one_sign) {
+  EXPECT_EQ(well_formed("a\xED\xA0\xBD \xED\xB8\x80"), "a\uFFFD \uFFFD");
+  EXPECT_EQ(well_formed("\uD7A3😀\xFF\xED"), "\uD7A3😀\uFFFD\uFFFD");
+}
+
 }  // namespace
 }  // namespace tarnvel

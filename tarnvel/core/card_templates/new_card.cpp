@@ -152,7 +152,7 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
       options.card_type ? pack_card_text(cfg, titles, options) : card_text(cfg, titles, options);
   make_folders(folder);
   try {
-    create_new(file, decode_lossy(text));
+    create_new(file, well_formed(text));
   } catch (const FileExists&) {
     throw FileExists(path_text(file) + " already exists");
   }

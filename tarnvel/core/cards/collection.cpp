@@ -36,7 +36,7 @@ void find_candidates(const fs::path& folder, const std::set<std::string>& only,
     const std::string name = entry->path().filename().string();
     if (is_card_name(name) && (only.empty() || only.contains(lower(name))))
       found.push_back({natural_key(name), entry->path()});
-    if (!entry->is_symlink(ignored) && entry->is_directory(ignored)) {
+    if (entry->is_directory(ignored) && !is_link(entry->path())) {
       find_candidates(entry->path(), only, found);
     }
   }
@@ -53,10 +53,10 @@ SectionFiles files_of_section(const fs::path& folder, const std::set<std::string
 }
 
 /// Configured sections first, in their order; the others stay in theirs.
-void sort_sections(const Config& cfg, Sections& sections) {
+void sort_sections(const Config& cfg, auto& sections) {
   std::unordered_map<std::string_view, std::size_t> places;
   for (const std::string& name : cfg.section_order) places.emplace(name, places.size());
-  const auto place = [&](const SectionCards& cards) {
+  const auto place = [&](const auto& cards) {
     const auto found = places.find(cards.section);
     return found == places.end() ? places.size() : found->second;
   };
@@ -84,7 +84,7 @@ std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::s
     const bool hidden = entry->path().filename().string().starts_with('_');
     if (hidden || !entry->is_directory(ignored)) continue;
     // A link to a folder around the cards would show each of them once more, and all else that lies there.
-    if (entry->is_symlink(ignored) && is_inside(cfg.cards, entry->path())) continue;
+    if (is_link(entry->path()) && is_inside(cfg.cards, entry->path())) continue;
     folders.push_back(entry->path());
   }
   if (error) throw_os_error(error.value(), path_text(cfg.cards));
@@ -93,6 +93,14 @@ std::vector<SectionFiles> section_files(const Config& cfg, const std::set<std::s
   std::vector<SectionFiles> sections(folders.size());
   parallel_for(folders.size(), [&](std::size_t i) { sections[i] = files_of_section(folders[i], only); });
   return sections;
+}
+
+std::vector<fs::path> card_files(const Config& cfg) {
+  std::vector<SectionFiles> sections = section_files(cfg);
+  sort_sections(cfg, sections);
+  std::vector<fs::path> files;
+  for (SectionFiles& section : sections) std::ranges::move(section.files, std::back_inserter(files));
+  return files;
 }
 
 std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config& cfg) {

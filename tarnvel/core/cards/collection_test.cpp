@@ -4,6 +4,7 @@
 #include "tarnvel/base/errors.h"
 #include "tarnvel/core/cards.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::cards {
 namespace {
@@ -50,6 +51,7 @@ TEST_F(Collection, follows_links_to_cards_and_sections_but_not_to_folders_inside
   add("a/one.md", "one");
   const testing::Folder elsewhere;
   elsewhere.write("two.md", "---\ncard: {key: two}\n---\n");
+  SKIP_WITHOUT_LINKS();
   std::filesystem::create_symlink(elsewhere / "two.md", hub / "cards/a/two.md");
   std::filesystem::create_directory_symlink(hub / "cards/a", hub / "cards/a/loop");
   std::filesystem::create_directory_symlink(elsewhere.path(), hub / "cards/b");

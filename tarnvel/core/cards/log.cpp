@@ -47,7 +47,8 @@ bool word_before(std::string_view text, std::size_t pos) {
 }
 
 /// The day of a line such as `- _2025-03-05 …`; nothing may go on right behind the date, and it must exist.
-std::optional<Date> log_date(std::string_view line) {
+/// What follows it stays in `line`.
+std::optional<Date> take_date(std::string_view& line) {
   line = trim_left(line);
   if (!take(line, "-")) return std::nullopt;
   take_space(line);
@@ -62,6 +63,12 @@ std::optional<Date> log_date(std::string_view line) {
   const Date date{std::chrono::year(*year), std::chrono::month(*month), std::chrono::day(*day)};
   if (*year == 0 || !date.ok()) return std::nullopt;
   return date;
+}
+
+/// Whether the text behind the date tells that a task type or a label was changed on all cards that had it.
+bool is_upkeep(std::string_view text) {
+  return take(text, " — ") && (take(text, "task type renamed ") || take(text, "task type migrated ") ||
+                               take(text, "label renamed "));
 }
 
 char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
@@ -155,7 +162,11 @@ StatusNames::StatusNames(const Config& cfg) {
 std::vector<LogLine> log_lines(const Lines& body) {
   std::vector<LogLine> log;
   for (const std::string_view line : body) {
-    if (const auto day = log_date(line)) log.push_back({*day, line, announcements(line)});
+    std::string_view rest = line;
+    const auto day = take_date(rest);
+    if (!day) continue;
+    const bool upkeep = is_upkeep(rest);
+    log.push_back({*day, line, upkeep ? std::vector<Announcement>() : announcements(line), upkeep});
   }
   return log;
 }
@@ -204,7 +215,7 @@ std::optional<Date> finish_date(const StatusNames& names, const std::vector<LogL
   if (bucket != "done" && bucket != "totest") return std::nullopt;
   std::optional<Date> review, closed, last;
   for (const LogLine& line : log) {
-    last = line.day;
+    if (!line.upkeep) last = line.day;
     if (first_of(line, names.review)) review = line.day;
     if (first_of(line, names.closed)) closed = line.day;
   }

@@ -36,6 +36,8 @@ struct LogLine {
   Date day;
   std::string_view text;
   std::vector<Announcement> announcements;
+  /// It says nothing about the work: a task type or a label of the hub has got another name.
+  bool upkeep = false;
 };
 std::vector<LogLine> log_lines(const Lines& body);
 

@@ -148,5 +148,15 @@ TEST_F(Log, moves_are_found_exactly_where_the_expression_finds_them) {
   for (const auto& [stage, pattern] : stages) EXPECT_NE(found.find(stage), found.npos);
 }
 
+TEST_F(Log, renamed_types_and_labels_neither_finish_nor_move_a_card) {
+  const std::string body =
+      "- _2024-01-05 — accepted_\n"
+      "- _2025-03-01 — task type renamed Check → To Test by ana (cli)_\n"
+      "- _2025-03-02 — task type migrated Spike → In Progress by ana (cli)_\n"
+      "- _2025-03-03 — label renamed a to status: Done by ana (board)_\n";
+  EXPECT_EQ(finish(body, "done"), "2024-01-05");
+  EXPECT_EQ(history(body), "");
+}
+
 }  // namespace
 }  // namespace tarnvel::cards

@@ -80,20 +80,10 @@ void read_estimate(const Config& cfg, const Value& block, CardRecord& card) {
   card.est = size != cfg.tshirt_hours.end() ? size->second : cfg.default_hours;
 }
 
-/// Type, bucket, progress and hours, which depend on one another.
-void read_state(const Config& cfg, const Value& block, CardRecord& card) {
+/// Bucket, progress and hours of a card whose type is read already.
+void read_work(const Config& cfg, const Value& block, CardRecord& card) {
   const Value& status = block.get("status");
-  card.status = trimmed_text(status);
-  card.type = trimmed_text(block.get("type"));
-  const auto type_in = [&](const auto& types) { return !card.type.empty() && types.contains(card.type); };
-  card.node = type_in(cfg.hierarchy_types);
-  card.unscheduled = !card.node && type_in(cfg.unscheduled_types);
-  if (card.node) {
-    card.bucket = "todo";
-    return;
-  }
-
-  const bool own_table = type_in(cfg.type_tables);
+  const bool own_table = !card.type.empty() && cfg.type_tables.contains(card.type);
   card.bucket = own_table ? cfg.status_entry(status, card.type).stage : norm_status(cfg, status);
   const bool done = card.bucket == "done";
   const auto progress = done ? 100 : percent_of(block.get("progress"));
@@ -101,6 +91,20 @@ void read_state(const Config& cfg, const Value& block, CardRecord& card) {
   read_estimate(cfg, block, card);
   card.spent = std::max(0.0, hours_of(block.get("spentHours")).value_or(0));
   card.remaining = done ? 0 : card.est * (1 - card.progress / 100.0);
+}
+
+/// Type, bucket, progress and hours, which depend on one another.
+void read_state(const Config& cfg, const Value& block, CardRecord& card) {
+  card.status = trimmed_text(block.get("status"));
+  card.type = trimmed_text(block.get("type"));
+  const auto type_in = [&](const auto& types) { return !card.type.empty() && types.contains(card.type); };
+  card.node = type_in(cfg.hierarchy_types);
+  card.unscheduled = !card.node && type_in(cfg.unscheduled_types);
+  if (card.node) {
+    card.bucket = "todo";
+  } else {
+    read_work(cfg, block, card);
+  }
 }
 
 CardRecord make_record(const Config& cfg, const StatusNames& names, const Value& block, std::string_view body,
@@ -200,6 +204,13 @@ CardFile read_card(const Config& cfg, const StatusNames& names, const fs::path& 
 
 std::optional<CardRecord> parse_card(const Config& cfg, const fs::path& path) {
   return read_card(cfg, StatusNames(cfg), path).card;
+}
+
+CardRecord work_of(const Config& cfg, const Value& block) {
+  CardRecord card;
+  card.type = trimmed_text(block.get("type"));
+  read_work(cfg, block, card);
+  return card;
 }
 
 std::string norm_status(const Config& cfg, const Value& raw) {

@@ -1,11 +1,8 @@
-#include "tarnvel/base/console.h"
-#include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config/reading.h"
-#include "tarnvel/core/registry.h"
 
 namespace tarnvel::config {
 
@@ -92,57 +89,36 @@ bool same_value(const Value& value, std::string_view item) {
   return json_line(value) == json_line(yaml_load(entry_lines(0, "item:", item)).get("item"));
 }
 
-}  // namespace
-
-bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change) {
+bool change_file(const fs::path& hub, const std::function<std::string(const std::string&)>& change,
+                 bool write) {
   const std::lock_guard lock(config_lock(hub));
-  const std::string file = path_text(resolve(hub) / CONFIG_FILENAME);
+  const fs::path root = resolve(hub);
+  const std::string file = path_text(root / CONFIG_FILENAME);
   const std::string old = read_file(file);
-  const std::string text = change(old);
+  const std::string text = well_formed(change(old));
   if (text == old) return false;
   try {
-    write_text(file, text);
-    load_config(hub);
+    parse_config(root, text);
+    if (write) write_text(file, text);
   } catch (const std::exception& error) {
+    // A file that had to be written in place may be torn.
     if (read_bytes(file) != old) write_text(file, old);
     throw ConfigError(std::string("save failed — previous configuration restored (") + error.what() + ")");
   }
   return true;
 }
 
-HubMutex::HubMutex(const fs::path& hub) : name_(sha256_hex(path_text(hub)).substr(0, 32) + ".config") {}
+}  // namespace
 
-void HubMutex::lock() {
-  constexpr double LONGEST_WAIT = 10;  // seconds
-  std::unique_lock thread(threads_);
-  if (depth_ == 0) {
-    try {
-      const fs::path folder = registry::registry_folder() / "locks";
-      make_folders(folder);
-      processes_.emplace(folder / name_, LONGEST_WAIT);
-    } catch (const OsError& error) {
-      if (error.code() == static_cast<int>(std::errc::operation_would_block)) {
-        throw OsError("another process is changing this hub — try again", error.code());
-      }
-      swallowed("The hub is not locked against other processes", error);
-    }
-  }
-  ++depth_;
-  thread.release();
+bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change) {
+  return change_file(hub, change, true);
 }
 
-void HubMutex::unlock() {
-  if (--depth_ == 0) processes_.reset();
-  threads_.unlock();
+void try_config_edit(const fs::path& hub, const std::function<std::string(const std::string&)>& change) {
+  change_file(hub, change, false);
 }
 
-HubMutex& config_lock(const fs::path& hub) {
-  static std::mutex guard;
-  static std::map<fs::path, HubMutex> locks;
-  const fs::path folder = resolve(hub);
-  const std::lock_guard lock(guard);
-  return locks.try_emplace(folder, folder).first->second;
-}
+locks::FolderMutex& config_lock(const fs::path& hub) { return locks::folder_mutex(hub); }
 
 std::string yaml_item(std::string_view text) { return yaml_quote(text); }
 

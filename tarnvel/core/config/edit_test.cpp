@@ -1,13 +1,13 @@
 #include <gmock/gmock.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
+#include <chrono>
+#include <list>
 #include <thread>
 
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::config {
 namespace {
@@ -155,42 +155,39 @@ TEST(EditConfig, LosesNoChangeOfManyThreads) {
 }
 
 TEST(EditConfig, LosesNoChangeOfManyProcesses) {
+  SKIP_WITHOUT_TWINS();
   const Folder hub;
   hub.write("tarnvel.yml", "labels: []\n");
   const auto add = [&](int i) {
     edit_config(hub.path(),
                 [i](const std::string& text) { return add_item(text, "labels", std::to_string(i)); });
   };
-  std::vector<pid_t> children;
+  std::list<testing::Twin> children;
   for (int process = 0; process < 4; ++process) {
-    const pid_t child = fork();
-    if (child == 0) {
+    children.emplace_back([&] {
       for (int i = 0; i < 10; ++i) add(10 * process + i);
-      _exit(0);
-    }
-    children.push_back(child);
+    });
   }
-  for (const pid_t child : children) waitpid(child, nullptr, 0);
+  for (testing::Twin& child : children) EXPECT_TRUE(child.succeeded());
   EXPECT_EQ(load_config(hub.path()).labels.size(), 40u);
 }
 
 /// Kills a process that saves without end, again and again: the file is whole each time.
 TEST(EditConfig, AKilledProcessLeavesAWholeFile) {
+  SKIP_WITHOUT_TWINS();
   const Folder hub;
   const std::string body(200'000, 'x');
   hub.write("tarnvel.yml", "project: { id: a }\n# " + body + " end\n");
   for (int round = 0; round < 20; ++round) {
-    const pid_t child = fork();
-    if (child == 0) {
+    std::optional<testing::Twin> child(std::in_place, [&] {
       for (char letter = 'a';; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1)) {
         edit_config(hub.path(), [&](const std::string&) {
           return "project: { id: " + std::string(1, letter) + " }\n# " + body + " end\n";
         });
       }
-    }
-    usleep(static_cast<useconds_t>(5'000 + 1'700 * round));
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    });
+    std::this_thread::sleep_for(std::chrono::microseconds(5'000 + 1'700 * round));
+    child.reset();
     const std::string text = hub.read("tarnvel.yml");
     ASSERT_EQ(text.size(), body.size() + 26) << round;
     ASSERT_TRUE(text.ends_with(" end\n")) << round;

@@ -33,11 +33,6 @@ bool matches(std::string_view name, std::string_view pattern) {
   return pattern.find_first_not_of('*', p) == std::string_view::npos;
 }
 
-bool is_link(const fs::path& path) {
-  std::error_code ignored;
-  return fs::is_symlink(path, ignored);
-}
-
 void add_files(std::vector<fs::path>& files, const fs::path& folder, std::string_view pattern, bool recurse) {
   for (const std::string& name : list_names(folder)) {
     if (name.starts_with('.')) continue;

@@ -46,9 +46,9 @@ Number product(const Number& a, const Number& b) {
   return whole ? Number(value, short_number(value)) : Number(value);
 }
 
-Value read_document(const Findings& findings) {
+Value read_document(const std::string& text, const Findings& findings) {
   try {
-    return yaml_load(read_file(findings.file));
+    return yaml_load(text);
   } catch (const ParseError& error) {
     findings.refuse("it is not valid YAML: " + error.message());
   }
@@ -204,8 +204,12 @@ Config::Config(fs::path hub, std::string id, std::string name)
 
 Config load_config(const fs::path& hub) {
   const fs::path root = resolve(hub);
+  return parse_config(root, read_file(path_text(root / CONFIG_FILENAME)));
+}
+
+Config parse_config(const fs::path& root, const std::string& text) {
   Findings findings{path_text(root / CONFIG_FILENAME), {}};
-  const Value document = read_document(findings);
+  const Value document = read_document(text, findings);
   const Block file(findings, "", document);
   if (file.whole("tarnvel", FORMAT, 0, std::numeric_limits<int>::max()) > FORMAT) {
     findings.refuse("its format " + text_form(file.get("tarnvel")) +

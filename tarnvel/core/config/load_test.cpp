@@ -3,6 +3,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::config {
 namespace {
@@ -242,6 +243,7 @@ TEST(ResolveKnowledge, FindsTheFilesOfEachEntry) {
                            "docs/.git/x.md", "spec.pdf"}) {
     hub.write(name, "x");
   }
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(hub / "docs", hub / "docs/deep/loop");
   const Config cfg = load(hub, R"(knowledge:
   - { path: docs, note: first }

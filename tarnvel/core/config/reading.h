@@ -61,6 +61,8 @@ class Block {
 
 /// The file's text with its own line ends; `ConfigError` when it cannot be read.
 std::string read_file(const std::string& file);
+/// `load_config` of the resolved hub `root`, as if its file held `text`.
+Config parse_config(const fs::path& root, const std::string& text);
 
 /// What a hub without file and pack has.
 void use_builtin_statuses(Config& cfg);

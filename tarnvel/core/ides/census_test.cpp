@@ -4,6 +4,7 @@
 #include "tarnvel/core/ides.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::ides {
 namespace {
@@ -32,6 +33,7 @@ TEST_F(Census, FindsTheClonesOfCloudHubs) {
   const std::string listed = add_clone("work/shop", "https://cloud.example/git/hub-1.git//");
   registry::register_hub(listed);
   fs::create_directories(folder / "hubs");
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(listed, folder / "hubs/again");
   add_clone("hubs/copy", "https://cloud.example/git/hub-1.git");
   const std::string second = add_clone("hubs/shop2", "ssh://cloud.example/git/ana/hub-2.git");

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <mutex>
 
+#include "tarnvel/base/command_line.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
@@ -149,7 +150,7 @@ std::string find_launcher(const IdeEntry& ide, const Host& host) {
   for (const std::string_view name : split_space(ide.exes)) {
     const std::optional<fs::path> match = host.which(std::string(name));
     if (!match || suffix(match->string()) == ".ps1") continue;
-    if (names && _is_script(*match)) {
+    if (names && is_windows_script(fs::path(*match).string())) {
       const fs::path program = match->parent_path() / launcher_program(*names);
       if (is_file(program)) return program.string();
     }
@@ -230,11 +231,6 @@ Host this_host() {
   constexpr Platform PLATFORM = Platform::OTHER;
 #endif
   return {PLATFORM, env, home_folder(), which};
-}
-
-bool _is_script(const fs::path& launcher) {
-  const std::string kind = suffix(launcher.string());
-  return kind == ".cmd" || kind == ".bat";
 }
 
 std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host) {

@@ -27,10 +27,4 @@ std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host =
 /// A search of the machine.
 std::vector<IdeProbe> _find_launchers(const Host& host);
 
-/// Whether Windows runs it through the command interpreter.
-bool _is_script(const fs::path& launcher);
-/// An argument for such a script. The interpreter reads the command line before the script does, so the
-/// argument comes in quotes, with nothing that means something to it; `OsError` when that cannot be done.
-std::string _script_argument(std::string_view text);
-
 }  // namespace tarnvel::ides

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::ides {
 namespace {
@@ -77,8 +78,7 @@ TEST(Ides, ADeclarationReplacesTheSearch) {
 
 TEST(Ides, TheSearchIsDoneOnce) {
   const Folder bin;
-  const fs::path code = bin.write("code", "#!/bin/sh\n");
-  fs::permissions(code, fs::perms::owner_all);
+  const fs::path code = testing::write_program(bin / "code", "#!/bin/sh\n");
   const Env path("PATH", bin.path().string());
   for (const char* unusable : {"", "  ", "vscode", "5", "\"vscode\"", "null"}) {
     const Env declared("TARNVEL_IDES", unusable);

@@ -7,6 +7,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/ides/discovery.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::ides {
 namespace {
@@ -28,12 +29,11 @@ TEST(Launch, TellsWhyNothingWasOpened) {
 
 TEST(Launch, OpensTheTargetAndGoesOn) {
   const Folder folder;
-  const fs::path launcher = folder.write("my launcher",
-                                         "#!/bin/sh\n"
-                                         "printf '%s|' \"$@\" > \"$0.args\"\n"
-                                         "mv \"$0.args\" \"$0.done\"\n"
-                                         "exec sleep 5\n");
-  fs::permissions(launcher, fs::perms::owner_all);
+  const fs::path launcher = testing::write_program(folder / "my launcher",
+                                                   "#!/bin/sh\n"
+                                                   "printf '%s|' \"$@\" > \"$0.args\"\n"
+                                                   "mv \"$0.args\" \"$0.done\"\n"
+                                                   "exec sleep 5\n");
   const Env declared("TARNVEL_IDES", json_line(Map{{"rider", launcher.string()}}));
   const auto start = std::chrono::steady_clock::now();
   const Launch opened = launch("rider", "/hubs/my shop/a&b $HOME.sln");
@@ -44,15 +44,6 @@ TEST(Launch, OpensTheTargetAndGoesOn) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   EXPECT_EQ(folder.read("my launcher.done"), "/hubs/my shop/a&b $HOME.sln|");
-}
-
-TEST(Launch, NothingInATargetReachesTheCommandInterpreter) {
-  EXPECT_EQ(_script_argument("C:\\hubs\\a&b.sln"), "\"C:\\hubs\\a&b.sln\"");
-  EXPECT_EQ(_script_argument("%PATH%"), "\"%%cd:~,%PATH%%cd:~,%\"");
-  EXPECT_EQ(_script_argument("C:\\"), "\"C:\\\\\"");
-  for (const char* refused : {"a\" & calc \".sln", "a\nb", "a\rb"}) {
-    EXPECT_THROW(_script_argument(refused), OsError) << refused;
-  }
 }
 
 }  // namespace

@@ -1,6 +1,4 @@
 #include <atomic>
-#include <boost/interprocess/file_mapping.hpp>
-#include <boost/interprocess/mapped_region.hpp>
 #include <chrono>
 #include <unordered_map>
 
@@ -19,7 +17,6 @@
 namespace tarnvel::kb_search {
 namespace {
 
-namespace ipc = boost::interprocess;
 using FileTime = fs::file_time_type;
 
 /// File systems stamp files with a coarser clock than ours.
@@ -36,12 +33,12 @@ std::vector<knowledge::KnowledgeFile> governed_files(const fs::path& hub) {
 FileTime indexed_at(const fs::path& hub) {
   std::error_code error;
   const FileTime time = fs::last_write_time(index_path(hub), error);
-  return error ? FileTime::min() : time;
+  return error || time > FileTime::clock::now() ? FileTime::min() : time;
 }
 
 bool is_unchanged(const fs::path& file, const KbFileEntry& entry, FileTime since) {
   std::error_code error;
-  return fs::last_write_time(file, error) < since && !error &&
+  return change_time(file).value_or(since) < since &&
          static_cast<std::int64_t>(fs::file_size(file, error)) == entry.bytes && !error;
 }
 
@@ -57,11 +54,16 @@ bool is_current(const fs::path& hub, const KbIndex& index, const std::vector<kno
   return current;
 }
 
+/// Ages count days: the first new index of a day renews them.
+bool is_of_today(const KbIndex& index) {
+  return index.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
+}
+
 /// What of an older index may be taken over.
 struct Reuse {
   /// Entries of files that did not change since then, without a look into the file.
   FileTime since = FileTime::min();
-  /// The ages; git takes seconds for them in a large repository.
+  /// The ages of those files; git takes seconds for them in a large repository.
   bool ages = false;
 };
 
@@ -86,7 +88,6 @@ Indexed index_file(const fs::path& path, const std::string& file_class, KbFileEn
   entry.tokens = knowledge::est_tokens(bytes);
   entry.file_class = file_class;
   entry.sections = split_sections(decode_lossy(std::move(bytes)));
-  if (old) entry.age = old->age;
   return {std::move(entry), true};
 }
 
@@ -101,7 +102,8 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
     const auto before = known.find(files[i].path);
     indexed[i] =
         index_file(path, files[i].file_class, before == known.end() ? nullptr : before->second, reuse.since);
-    if (indexed[i].entry && !reuse.ages) indexed[i].entry->age = git_facts::age_days(path);
+    if (indexed[i].entry && (indexed[i].split || !reuse.ages))
+      indexed[i].entry->age = git_facts::age_days(path);
   });
 
   KbIndex index;
@@ -115,10 +117,10 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
   return index;
 }
 
-/// Stores the index when the hub has a place for it.
+/// Stores the index when the hub has a place for it inside its repository.
 void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
-  if (!is_dir(hub / "docs")) return;
-  write_own(index_path(hub), write_index(index));
+  if (!is_dir(hub / "docs") || !knowledge::stays_inside(hub, hub / "docs")) return;
+  write_own(index_path(hub), write_index(index), Flush::NO);
   std::error_code ignored;
   fs::last_write_time(index_path(hub), begun - CLOCK_GRAIN, ignored);
 }
@@ -128,14 +130,9 @@ void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
 fs::path index_path(const fs::path& hub) { return hub / "docs" / INDEX_NAME; }
 
 KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted) {
-  // Opening a pipe would keep us waiting.
-  if (!is_file(index_path(hub))) return {};
   try {
-    const ipc::file_mapping file(index_path(hub).string().c_str(), ipc::read_only);
-    const ipc::mapped_region text(file, ipc::read_only);
-    return read_index({static_cast<const char*>(text.get_address()), text.get_size()}, wanted)
-        .value_or(KbIndex());
-  } catch (const ipc::interprocess_exception&) {
+    return read_index(read_bytes(index_path(hub)), wanted).value_or(KbIndex());
+  } catch (const OsError&) {
     return {};
   }
 }
@@ -150,9 +147,7 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
   if (is_current(root, index, files, since)) return index;
 
   const FileTime begun = FileTime::clock::now();
-  // Ages count days: the first new index of a day renews them.
-  const bool same_day = index.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
-  index = build(root, files, load_index(root), {.since = since, .ages = same_day});
+  index = build(root, files, load_index(root), {.since = since, .ages = is_of_today(index)});
   try {
     store(root, index, begun);
   } catch (const OsError& e) {
@@ -167,6 +162,13 @@ KbIndex build_index(const fs::path& hub, bool force, bool save) {
   KbIndex index = build(root, governed_files(root), force ? KbIndex() : load_index(root), {});
   if (save) store(root, index, begun);
   return index;
+}
+
+void refresh_index(const fs::path& hub) {
+  const fs::path root = resolve(hub);
+  const FileTime since = indexed_at(root);
+  const KbIndex index = load_index(root, std::vector<std::string>());
+  if (!is_of_today(index) || !is_current(root, index, governed_files(root), since)) build_index(root);
 }
 
 }  // namespace tarnvel::kb_search

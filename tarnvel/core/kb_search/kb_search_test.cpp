@@ -3,10 +3,12 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <thread>
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::kb_search {
 namespace {
@@ -98,11 +100,14 @@ class Search : public ::testing::Test {
     folder.write("docs/web.md", "## Styles\nColours\n");
   }
 
-  /// Every file's stamps say that it was last changed `ago`.
-  void age_files(std::chrono::seconds ago) {
-    for (const char* name : {"docs/api.md", "docs/web.md"}) {
-      fs::last_write_time(folder / name, fs::file_time_type::clock::now() - ago);
-    }
+  /// Builds an index that is, beyond doubt, younger than every file.
+  void build_later() {
+    const auto later = fs::file_time_type::clock::now() + std::chrono::milliseconds(50);
+    while (fs::file_time_type::clock::now() < later) std::this_thread::yield();
+    build_index(folder.path());
+  }
+  void set_date(std::string_view name, int hours_from_now) {
+    fs::last_write_time(folder / name, fs::file_time_type::clock::now() + std::chrono::hours(hours_from_now));
   }
   std::vector<std::string> find(std::string_view query, const std::vector<std::string>& paths = {}) {
     std::vector<std::string> rows;
@@ -139,6 +144,7 @@ TEST_F(Search, the_index_is_stored_on_one_line) {
 
 TEST_F(Search, a_link_in_place_of_the_index_is_not_followed) {
   const fs::path notes = folder.write("notes", "mine");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink(notes, index_path(folder.path()));
   build_index(folder.path());
   EXPECT_EQ(folder.read("notes"), "mine");
@@ -168,7 +174,7 @@ TEST_F(Search, a_build_splits_only_changed_files) {
 
 TEST_F(Search, a_search_sees_the_files_as_they_are) {
   EXPECT_THAT(find("deploy"), ElementsAre("docs/api.md:5-7"));
-  age_files(std::chrono::hours(1));
+  build_later();
   const std::string stored = folder.read("docs/_kb_index.json");
   EXPECT_THAT(find("deploy"), ElementsAre("docs/api.md:5-7"));
   EXPECT_EQ(folder.read("docs/_kb_index.json"), stored) << "nothing changed, nothing is built";
@@ -180,16 +186,35 @@ TEST_F(Search, a_search_sees_the_files_as_they_are) {
   EXPECT_THAT(find("deploy"), ElementsAre("docs/new.md:1-2"));
 }
 
-TEST_F(Search, an_unchanged_file_is_not_read_again) {
-  build_index(folder.path());
-  age_files(std::chrono::hours(1));
-  const std::string stored = folder.read("docs/_kb_index.json");
-  // Same size, old stamp: only a look inside could tell.
+TEST_F(Search, the_date_of_a_file_does_not_matter) {
+  set_date("docs/api.md", 24);
+  build_later();
+  const auto stored = fs::last_write_time(index_path(folder.path()));
+  EXPECT_THAT(find("styles"), ElementsAre("docs/web.md:1-3"));
+  EXPECT_EQ(fs::last_write_time(index_path(folder.path())), stored) << "nothing changed, nothing is built";
+
   folder.write("docs/web.md", "## Stylez\nColours\n");
-  folder.write("docs/api.md", "## Deploy\n");
-  fs::last_write_time(folder / "docs/web.md", fs::file_time_type::clock::now() - std::chrono::hours(1));
-  EXPECT_THAT(find("deploy styles"), ElementsAre("docs/api.md:1-2", "docs/web.md:1-3"));
-  EXPECT_EQ(build_index(folder.path()).scanned, 1);
+  set_date("docs/web.md", -24);
+  EXPECT_THAT(find("stylez"), ElementsAre("docs/web.md:1-3"));
+}
+
+TEST_F(Search, changed_and_new_pages_get_their_ages_at_once) {
+  build_later();
+  folder.write("docs/web.md", "deploy");
+  folder.write("docs/new.md", "deploy");
+  testing::make_repository(folder.path());
+  EXPECT_THAT(find_sections(folder.path(), "deploy", 8, {"docs/web.md", "docs/new.md"}),
+              ::testing::AllOf(::testing::SizeIs(2),
+                               ::testing::Each(::testing::Field(&KbHit::age, ::testing::Ne(std::nullopt)))));
+}
+
+TEST_F(Search, docs_that_a_link_leads_out_of_the_repository_get_no_index) {
+  const Folder elsewhere;
+  fs::rename(folder / "docs", elsewhere / "docs");
+  SKIP_WITHOUT_LINKS();
+  fs::create_directory_symlink(elsewhere / "docs", folder / "docs");
+  EXPECT_THAT(find("deploy"), ElementsAre("docs/api.md:5-7"));
+  EXPECT_FALSE(fs::exists(index_path(folder.path())));
 }
 
 TEST_F(Search, named_files_are_a_pool_of_their_own) {

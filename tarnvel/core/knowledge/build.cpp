@@ -1,3 +1,5 @@
+#include <iostream>
+
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
@@ -147,11 +149,14 @@ Value build_knowledge(const fs::path& hub, const BuildArgs& args) {
     change_state(
         hub, [&](Value& state) { return state["conventions_exclude"] = Value(*args.conventions_exclude); });
   }
+  if (args.call) return Map{{"mode", mode}, {"analyzed", build_with_agent(cfg, mode, args)}};
+
   const fs::path summary = hub / SUMMARY;
-  std::error_code ignored;
   // A link that leads nowhere is something too: written to, it would make a file wherever it points.
-  const bool missing = !fs::exists(fs::symlink_status(summary, ignored));
-  if (missing || read_or_empty(summary).starts_with(GENERATED)) {
+  const bool missing = !tarnvel::exists(summary) && !is_link(summary);
+  if (!stays_inside(hub, summary)) {
+    std::cerr << "⚠ left alone, for a link leads it out of the repository: " + path_text(summary) + "\n";
+  } else if (missing || read_or_empty(summary).starts_with(GENERATED)) {
     write_if_changed(summary, summary_text(cfg));
   }
   return Map{{"mode", mode}, {"analyzed", 0}};

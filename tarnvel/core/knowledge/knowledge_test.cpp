@@ -7,6 +7,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/sources.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::knowledge {
 namespace {
@@ -54,6 +55,7 @@ TEST_F(Knowledge, every_file_has_one_class) {
         "docs/.obsidian/x.md", "docs/requirements-inbox.md", "docs/image.png"}) {
     folder.write("hub/" + name, "x");
   }
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink("..", hub / "docs/loop");
   sources::register_source(hub, hub / "docs/p9.md");
   sources::ingest(hub,
@@ -158,9 +160,77 @@ TEST_F(Knowledge, a_build_without_an_agent_writes_what_the_hub_knows) {
   EXPECT_EQ(folder.read("hub/docs/summary.md"), "my own words");
 
   fs::remove(hub / "docs/summary.md");
+  SKIP_WITHOUT_LINKS();
   fs::create_symlink("../../profile", hub / "docs/summary.md");
   build_knowledge(hub);
   EXPECT_EQ(folder.read("profile"), "");
+}
+
+TEST_F(Knowledge, an_agent_reads_what_waits_and_its_pages_come_up_for_review) {
+  const fs::path brief = folder.write("material/brief.md", "first");
+  sources::register_dir_root(hub, folder / "material", "docs", "from the client");
+  folder.write("hub/docs/mine.md", "by hand");
+  folder.write("app/CLAUDE.md", "rules");
+
+  harness::AgentAsk asked;
+  std::function<void()> work = [] {};
+  harness::AgentReply reply = {.error = "not signed in"};
+  const auto build = [&](BuildArgs args = {}) {
+    asked = {};
+    args.call = [&](const harness::AgentAsk& ask) {
+      asked = ask;
+      work();
+      return reply;
+    };
+    try {
+      return json_line(build_knowledge(hub, args));
+    } catch (const RuntimeError& error) {
+      return error.message();
+    }
+  };
+  const auto pages = [&] {
+    std::vector<std::string> rows;
+    const Value state = init_state(hub);
+    for (const Value& page : state.get("pages").list()) {
+      rows.push_back(page.get("status").text() + " " + page.get("path").text());
+    }
+    return rows;
+  };
+
+  EXPECT_EQ(build(), "not signed in");
+  reply = {.ok = true};
+  EXPECT_EQ(build(), "the agent wrote no docs/execution-plan.md");
+  EXPECT_THAT(waiting(), ElementsAre("new ../material/brief.md"));
+
+  work = [&] {
+    folder.write("hub/docs/execution-plan.md", "plan");
+    folder.write("hub/docs/api.md", "api");
+    folder.write("material/brief.md", "changed while the agent worked");
+  };
+  EXPECT_EQ(build({.ingest_note = "mind {the} prices"}), R"({"mode": "create", "analyzed": 1})");
+  EXPECT_TRUE(asked.write);
+  EXPECT_THAT(asked.dirs, ElementsAre(resolve(folder / "material")));
+  for (const std::string& part : {path_text(resolve(brief)), path_text(resolve(folder / "app/CLAUDE.md")),
+                                  std::string("\nmind {the} prices\n")}) {
+    EXPECT_THAT(asked.prompt, HasSubstr(part));
+  }
+  EXPECT_THAT(pages(), ElementsAre("new docs/api.md", "new docs/execution-plan.md"));
+  EXPECT_THAT(waiting(), ElementsAre("changed ../material/brief.md"));
+
+  review_action(hub, "docs/execution-plan.md", "accept", "ana");
+  EXPECT_EQ(build(), R"({"mode": "incremental", "analyzed": 1})");
+  EXPECT_EQ(build(), R"({"mode": "incremental", "analyzed": 0})");
+  EXPECT_EQ(asked.prompt, "") << "nothing to do";
+
+  review_action(hub, "docs/api.md", "rework", "ana");
+  work = [&] { folder.write("hub/docs/api.md", "better"); };
+  build();
+  EXPECT_THAT(asked.prompt, HasSubstr("write them anew:\n- " + path_text(resolve(hub / "docs/api.md"))));
+  EXPECT_THAT(pages(), ElementsAre("new docs/api.md", "accepted docs/execution-plan.md"));
+
+  mark_full_reindex(hub);
+  EXPECT_EQ(build(), R"({"mode": "full", "analyzed": 1})");
+  EXPECT_EQ(status(), "ready");
 }
 
 TEST_F(Knowledge, house_rules_are_named) {

@@ -40,43 +40,6 @@ std::string mark_of(const fs::path& file) {
   return in ? sha256_hex(std::to_string(size) + "\n" + start + end) : "";
 }
 
-struct Input {
-  PendingInput shown;
-  std::string mark;
-};
-
-/// The inputs whose present content nobody has worked in or dismissed.
-std::vector<Input> waiting_inputs(const config::Config& cfg, const Value& state) {
-  std::vector<Input> inputs;
-  const auto add = [&](const std::string& path, const std::string& note) {
-    inputs.push_back({{sha256_hex(path).substr(0, ID_DIGITS), path, sources::_kind_of(path), note, ""}, ""});
-  };
-  if (is_file(cfg.root / REQUIREMENTS_INBOX)) add(std::string(REQUIREMENTS_INBOX), "");
-  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
-    // What lies in docs/ is a page already.
-    if (source.exists && !source.rel.starts_with("docs/") && sources::_is_document(source.rel)) {
-      add(source.rel, source.note);
-    }
-  }
-  parallel_for(inputs.size(), [&](std::size_t i) {
-    Input& input = inputs[i];
-    input.mark = mark_of(cfg.root / input.shown.path);
-    const Value& known = state.get("inputs").get(input.shown.path);
-    if (input.mark != known.get("mark").text()) input.shown.why = known.is_map() ? "changed" : "new";
-  });
-  std::erase_if(inputs, [](const Input& input) { return input.shown.why.empty(); });
-  return inputs;
-}
-
-/// Notes in the state that a person dealt with the input.
-Map settle(Value& state, const Input& input, std::string_view how, const std::string& by,
-           const std::string& note) {
-  const Map entry = {
-      {"mark", input.mark}, {"state", how}, {"by", by}, {"at", utc_seconds(wall_now())}, {"note", note}};
-  state["inputs"][input.shown.path] = entry;
-  return entry;
-}
-
 Value page_row(const std::string& path, const Value& page) {
   return Map{{"path", path}, {"status", page.get("status")}, {"by", page.get("by")}, {"at", page.get("at")}};
 }
@@ -97,6 +60,41 @@ Value load_state(const fs::path& hub) {
 void save_state(const fs::path& hub, const Value& state) {
   make_folders(hub / "docs");
   write_own(state_file(hub), json_pretty(state) + "\n");
+}
+
+std::vector<Input> all_inputs(const config::Config& cfg, const Value& state) {
+  std::vector<Input> inputs;
+  const auto add = [&](const std::string& path, const std::string& note) {
+    inputs.push_back({{sha256_hex(path).substr(0, ID_DIGITS), path, sources::_kind_of(path), note, ""}, ""});
+  };
+  if (is_file(cfg.root / REQUIREMENTS_INBOX)) add(std::string(REQUIREMENTS_INBOX), "");
+  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
+    // What lies in docs/ is a page already.
+    if (source.exists && !source.rel.starts_with("docs/") && sources::_is_document(source.rel)) {
+      add(source.rel, source.note);
+    }
+  }
+  parallel_for(inputs.size(), [&](std::size_t i) {
+    Input& input = inputs[i];
+    input.mark = mark_of(cfg.root / input.shown.path);
+    const Value& known = state.get("inputs").get(input.shown.path);
+    if (input.mark != known.get("mark").text()) input.shown.why = known.is_map() ? "changed" : "new";
+  });
+  return inputs;
+}
+
+std::vector<Input> waiting_inputs(const config::Config& cfg, const Value& state) {
+  std::vector<Input> inputs = all_inputs(cfg, state);
+  std::erase_if(inputs, [](const Input& input) { return input.shown.why.empty(); });
+  return inputs;
+}
+
+Map settle(Value& state, const Input& input, std::string_view how, const std::string& by,
+           const std::string& note) {
+  const Map entry = {
+      {"mark", input.mark}, {"state", how}, {"by", by}, {"at", utc_seconds(wall_now())}, {"note", note}};
+  state["inputs"][input.shown.path] = entry;
+  return entry;
 }
 
 Value PendingInput::to_json() const {

@@ -33,6 +33,21 @@ auto change_state(const fs::path& hub, const Change& change) {
   return result;
 }
 
+/// A document to be worked into the knowledge base.
+struct Input {
+  PendingInput shown;  // without a `why` when it does not wait
+  std::string mark;    // of its content as it is now
+};
+std::vector<Input> all_inputs(const config::Config& cfg, const Value& state);
+/// Those whose present content nobody has worked in or dismissed.
+std::vector<Input> waiting_inputs(const config::Config& cfg, const Value& state);
+/// Notes in the state who dealt with the input, and how; the entry.
+Map settle(Value& state, const Input& input, std::string_view how, const std::string& by,
+           const std::string& note);
+
+/// The agent's road of `build_knowledge`; how many inputs it read.
+std::size_t build_with_agent(const config::Config& cfg, const std::string& mode, const BuildArgs& args);
+
 /// A file of a code repository that tells agents how to work there.
 struct HouseRule {
   std::string repo;  // id of the repository

@@ -6,6 +6,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
@@ -69,7 +70,7 @@ SectionEdit read_entry(const Value& entry) {
   if (!entry.is_map()) throw ValueError("malformed section entry");
   const Value& text = entry.get("text");
   SectionEdit edit{sections::normalize_heading(field_text(entry.get("heading"))),
-                   folded(field_text(entry.get("base_sha"))), text.text()};
+                   folded(field_text(entry.get("base_sha"))), well_formed(text.text())};
   if (edit.heading.empty() || edit.base_sha.empty() || !text.is_text()) {
     throw ValueError("malformed section entry — heading, base_sha and text are required");
   }
@@ -134,17 +135,19 @@ std::string section_log(const std::vector<std::string>& titles, const std::strin
 }  // namespace
 
 BodyEditResult edit_body(const fs::path& card, std::string_view body, const BodyOptions& options) {
-  std::string content = fold_newlines(std::string(body));
+  std::string content = fold_newlines(well_formed(std::string(body)));
   content.erase(content.find_last_not_of('\n') + 1);
   content.erase(0, content.find_first_not_of('\n'));
   if (trim(content).empty()) throw ValueError("empty body — refusing to wipe the card");
 
+  auto lock = locks::lock_card(card);
   const std::string old_text = read_text(card);
   const FrontMatter parts = front_matter_of(card, old_text);
   const std::size_t fence = parts.yaml_start + parts.yaml.size() + 1;
   const std::string head = old_text.substr(0, old_text.find('\n', fence));
   const std::string new_body = "\n" + content + "\n";
   const Written written = write_checked(card, old_text, head + "\n" + new_body, options.log, options);
+  lock.unlock();  // the judge reads the whole hub
 
   BodyEditResult result;
   result.requestEdited = written.request_edited;
@@ -159,6 +162,7 @@ BodyEditResult edit_body(const fs::path& card, std::string_view body, const Body
 
 SectionEditResult edit_sections(const fs::path& card, const Value& edits, const BodyOptions& options) {
   if (edits.list().empty()) throw ValueError("sections must be a non-empty list");
+  auto lock = locks::lock_card(card);
   const std::string old_text = read_text(card);
   const std::size_t body_start = front_matter_of(card, old_text).end;
   const std::string body = old_text.substr(body_start);
@@ -188,6 +192,7 @@ SectionEditResult edit_sections(const fs::path& card, const Value& edits, const 
     const std::string log =
         options.log.empty() ? section_log(result.applied, who, options.surface) : options.log;
     Written written = write_checked(card, old_text, std::move(new_text), log, options);
+    lock.unlock();  // the judge reads the whole hub
     result.requestEdited = written.request_edited;
     final_text = std::move(written.text);
     if (is_human(options)) result.scope = scope_hook(card, result.changed, who, options.today);

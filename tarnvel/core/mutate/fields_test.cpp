@@ -1,12 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/mutate.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::mutate {
 namespace {
@@ -244,25 +243,14 @@ TEST_F(CardFile, what_is_no_card_is_left_alone) {
 }
 
 TEST_F(CardFile, two_processes_never_leave_a_broken_file) {
+  SKIP_WITHOUT_TWINS();
   write(ODD_CARD);
   const auto edit_often = [&](const std::string& key) {
     for (int i = 0; i < 150; ++i) edit_card(card, {{key, std::string(1 + i * 7 % 500, 'x')}}, {.log = key});
   };
-  const pid_t child = fork();
-  ASSERT_GE(child, 0);
-  if (child == 0) {
-    int code = 0;
-    try {
-      edit_often("assignee");
-    } catch (...) {
-      code = 1;
-    }
-    _exit(code);
-  }
+  testing::Twin child([&] { edit_often("assignee"); });
   edit_often("task");
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(child.succeeded());
   EXPECT_EQ(loaded().get("card").get("key"), Value("K-7"));
   EXPECT_TRUE(text().ends_with("_\n"));
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator()), 1);

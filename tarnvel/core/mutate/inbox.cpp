@@ -31,11 +31,11 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
   make_folders(inbox.parent_path());
   std::string text = is_file(inbox) ? read_text(inbox) : std::string(NEW_INBOX);
 
-  const std::string_view who = trim(author);
+  const std::string who = one_line(trim(author));
   // A pasted heading would end the open part.
   const std::string words = sections::indent_headings(trim(fold_newlines(std::string(message))));
   const std::string entry = "- _" + date_text(today.value_or(tarnvel::today())) + " — **" +
-                            std::string(who.empty() ? "manager" : who) + "**: " + words + "_\n";
+                            (who.empty() ? "manager" : who) + "**: " + words + "_\n";
   if (const std::size_t archive = text.find(ARCHIVE); archive != std::string::npos) {
     const bool after_empty_line = archive == 0 || text[archive - 1] == '\n';
     text.replace(archive, 1, (after_empty_line ? "" : "\n") + entry + "\n");
@@ -43,7 +43,7 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
     text.erase(text.find_last_not_of('\n') + 1);
     text += "\n" + entry;
   }
-  write_text(inbox, text);
+  write_text(inbox, well_formed(std::move(text)));
   return inbox;
 }
 

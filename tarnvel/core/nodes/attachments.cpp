@@ -75,6 +75,9 @@ fs::path write_new(const fs::path& folder, const Upload& upload, NewFiles& made)
 std::vector<std::string> _store(const Config& cfg, std::string_view key, const Value& files, NewFiles& made) {
   const std::vector<Upload> uploads = read_uploads(cfg, files);
   const fs::path folder = folder_of(cfg, key);
+  // Links come into a hub with any commit.
+  if (!is_inside(folder, cfg.cards))
+    throw refuse(400, shown_path(folder, cfg.root) + " leads out of the hub");
   made.make_folders(folder);
   std::vector<std::string> stored;
   for (const Upload& upload : uploads)

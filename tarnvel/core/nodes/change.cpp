@@ -8,6 +8,7 @@
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/hierarchy.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/nodes/shared.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/core/request.h"
@@ -29,8 +30,10 @@ void clear(const fs::path& card, const std::string& key, std::string_view value,
 }
 
 void remove_empty(const fs::path& folder, const fs::path& section) {
+  if (folder == section) return;
+  remove_leftovers(folder);
   std::error_code ignored;  // it is not empty
-  if (folder != section) fs::remove(folder, ignored);
+  fs::remove(folder, ignored);
 }
 
 // ---- Moving cards
@@ -55,6 +58,7 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   const std::string before = relative(files, path_text(old_folder)).value_or(files) + "/";
   const std::string after = relative(files, path_text(card.parent_path())).value_or(files) + "/";
   if (before == after) return;
+  const auto lock = locks::lock_card(card);
   const std::string old_text = read_bytes(card);
   std::string text;
   std::size_t from = 0;
@@ -90,9 +94,8 @@ bool lies_in_node(const Config& cfg, const Located& what) {
 }
 
 bool fits_below(const Config& cfg, const CardRecord& card, const CardRecord& parent) {
-  if (!parent.node) return false;
-  if (!card.node) return parent.type == _inner_type(cfg);
-  return card.type == _inner_type(cfg) && parent.type == _outer_type(cfg);
+  if (!card.node) return takes_cards(cfg, parent);
+  return parent.node && card.type == _inner_type(cfg) && parent.type == _outer_type(cfg);
 }
 
 // ---- Cards below a node
@@ -124,7 +127,11 @@ std::vector<CardRecord> directly_below(const Config& cfg, const CardRecord& node
 }  // namespace
 
 void _stamp_log(const fs::path& card, std::string_view text, std::optional<Date> today) {
-  write_text(card, mutate::_with_log(read_text(card), text, today));
+  mutate::_append_log(card, text, today);
+}
+
+bool takes_cards(const Config& cfg, const CardRecord& parent) {
+  return parent.node && parent.type == _inner_type(cfg);
 }
 
 Map reparent(const Config& cfg, std::string_view key, std::string_view parent, const Author& author,
@@ -157,6 +164,8 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
   }
 
   fs::path file = card.card.path;
+  // An edit that has read the card at its old place would make it anew there.
+  auto card_lock = locks::lock_card(file);
   const std::string old_text = read_bytes(file);
   if (parent_key.empty()) {
     clear(file, "parent", card.card.parent, "detached by " + author.actor, author);
@@ -171,6 +180,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
       write_text(file, old_text);
       throw_os_error(error.value(), path_text(to));
     }
+    card_lock.unlock();
     relink_moved(cfg, *from, to);
     file = *from == file ? to : to / file.filename();
     remove_empty(from->parent_path(), cfg.cards / card.section);
@@ -193,6 +203,7 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
     detached.push_back(card.key);
   }
   const fs::path& file = node.card.path;
+  const auto card_lock = locks::lock_card(file);
   if (std::error_code error; !fs::remove(file, error)) throw_os_error(error.value(), path_text(file));
   remove_empty(file.parent_path(), cfg.cards / node.section);
   return {{"key", node.card.key}, {"deleted", shown_path(file, cfg.root)}, {"detached", detached}};

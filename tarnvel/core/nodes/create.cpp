@@ -9,6 +9,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/nodes/shared.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
@@ -97,7 +98,7 @@ void write_node(const Config& cfg, const Placement& place, std::string_view titl
                  "\n  labels: [" + std::string(playbooks::AGENT_AUTHORED_LABEL) + "]\n");
   }
   made.make_folders(place.dir);
-  made.create(place.file, mutate::_with_log(decode_lossy(text), "created by " + author.actor, author.today));
+  made.create(place.file, mutate::_with_log(well_formed(text), "created by " + author.actor, author.today));
 }
 
 fs::path create_node(const Config& cfg, const Placement& place, std::string_view title, const Author& author,
@@ -146,9 +147,10 @@ std::vector<std::string> dependencies(const PlannedCard& card,
 
 fs::path new_node(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                   std::string_view title, const Author& author, std::string_view parent,
-                  const NodeRequest& request) {
+                  const NodeRequest& request, const std::set<std::string>* taken) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  return create_node(cfg, _placement(cfg, type, key, section, title, parent), title, author, request);
+  return create_node(cfg, _placement(cfg, type, key, section, title, parent, {}, taken), title, author,
+                     request);
 }
 
 fs::path promote(const Config& cfg, std::string_view section, std::string_view folder, std::string_view type,
@@ -207,6 +209,7 @@ void fill_card(const fs::path& card, const std::string& summary, const std::vect
   if (!depends.empty()) mutate::set_core_fields(card, {{"dependsOn", depends}});
   if (trim(summary).empty()) return;
 
+  const auto lock = locks::lock_card(card);
   std::string text = read_text(card);
   const std::size_t summary_at = find_line(text, std::string(MARK).append(HEADING) + "\n");
   const bool there = summary_at != std::string::npos;
@@ -215,7 +218,7 @@ void fill_card(const fs::path& card, const std::string& summary, const std::vect
   const std::size_t end = there ? std::min(find_line(text, MARK, start + 1), text.size()) : start;
   text.replace(start, end - start,
                sections::render_block(HEADING, sections::indent_headings(summary), false));
-  write_text(card, text);
+  write_text(card, well_formed(std::move(text)));
 }
 
 }  // namespace tarnvel::nodes

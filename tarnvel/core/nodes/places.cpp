@@ -157,12 +157,14 @@ std::string next_key(const Config& cfg, std::string_view, const std::set<std::st
   return Keys(cfg, taken).next();
 }
 
-std::string free_key(const Config& cfg, std::string_view given) {
+std::string free_key(const Config& cfg, std::string_view given, const std::set<std::string>* taken) {
   const std::string key = upper(trim(given));
   if (key.empty()) throw _refuse(400, "key required", "key");
   if (!is_plain_key(key)) throw _refuse(400, literal(trim(given)) + " is not a usable card key", "key");
   const auto has_its_name = [&](const fs::path& file) { return upper(file.stem().string()) == key; };
-  if (std::ranges::any_of(card_files(cfg), has_its_name) || find_card(cfg, key).first) {
+  const auto is_it = [&](const std::string& other) { return folded(other) == folded(key); };
+  if (std::ranges::any_of(card_files(cfg), has_its_name) ||
+      (taken ? std::ranges::any_of(*taken, is_it) : find_card(cfg, key).first.has_value())) {
     throw _refuse(409, key + " is already used", "key");
   }
   return key;
@@ -182,11 +184,11 @@ fs::path _free_folder(const fs::path& parent, std::string_view title) {
 
 Placement _placement(const Config& cfg, std::string_view type, std::string_view key, std::string_view section,
                      std::string_view title, std::string_view parent,
-                     const std::optional<std::string>& folder) {
+                     const std::optional<std::string>& folder, const std::set<std::string>* taken) {
   Placement place;
   place.type = node_type(cfg, type);
   if (trim(title).empty()) throw _refuse(400, "title required", "title");
-  place.key = free_key(cfg, key);
+  place.key = free_key(cfg, key, taken);
 
   std::optional<Located> above;
   place.parent = upper(trim(parent));

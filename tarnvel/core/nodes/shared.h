@@ -48,17 +48,6 @@ class NewFiles {
   std::vector<fs::path> made_;
 };
 
-/// Gives out free keys, one after the other.
-class Keys {
- public:
-  Keys(const Config& cfg, const std::set<std::string>& taken);
-  std::string next();
-
- private:
-  std::string prefix_;
-  std::int64_t last_ = 0;
-};
-
 /// A folder for a node of that title, in no use yet.
 fs::path _free_folder(const fs::path& parent, std::string_view title);
 /// `store_attachments`, undone with `made`.

@@ -129,7 +129,7 @@ TEST_F(Finding, CompanionPackageKeepsTheServiceOut) {
 
 TEST_F(Finding, FilesThatCannotBeRead) {
   folder_.write("mine/broken/1/pack.yml", "pack: [1\n");
-  EXPECT_THAT(error_of("broken@1"), HasSubstr("broken/1/pack.yml: not valid YAML — "));
+  EXPECT_THAT(error_of("broken@1"), HasSubstr(path_text("broken/1/pack.yml") + ": not valid YAML — "));
   folder_.write("mine/latin/1/pack.yml", "name: caf\xE9\n");
   EXPECT_THROW(load_pack("latin@1"), DecodeError);
 }

@@ -268,7 +268,9 @@ const Spoiled SPOILED_PACKS[] = {
     {"name: archive", "name: _archive",
      "section '_archive' needs a plainer name (letters, digits and dashes)"},
     {"name: archive", "name: 'archive: old'",
-     "section 'archive: old' needs a plainer name (letters, digits and dashes)"},
+     HOST_STYLE == Style::WINDOWS
+         ? "section 'archive: old' is not a folder name"
+         : "section 'archive: old' needs a plainer name (letters, digits and dashes)"},
     {"title: Archive", "title: Archive, alias: old", "section 'archive' has unknown key 'alias'"},
     {"[close, 7]", "close", "section 'closing' aliases must be a list, got 'close'"},
     {"task: Send the report, ", "",

@@ -125,22 +125,23 @@ std::vector<Block> matching_blocks(const Sequence& a, const Sequence& b) {
 
   struct Window {
     std::size_t a_start, a_end, b_start, b_end;
+    std::size_t longest;  // no block in it is longer, so the first of that size ends the search
   };
   std::vector<Block> blocks;
-  std::vector<Window> open = {{0, a.size(), 0, b.size()}};
+  std::vector<Window> open = {{0, a.size(), 0, b.size(), a.size()}};
   while (!open.empty()) {
     const Window w = open.back();
     open.pop_back();
     Block best{w.a_start, w.b_start, 0};
     // For the previous and this element of `a`: where a run of matches ends in `b`, and how long it is.
     std::vector<std::pair<std::size_t, std::size_t>> previous, runs;
-    for (std::size_t i = w.a_start; i < w.a_end; ++i, previous.swap(runs)) {
+    for (std::size_t i = w.a_start; i < w.a_end && best.size < w.longest; ++i, previous.swap(runs)) {
       runs.clear();
       const auto found = places.find(a[i]);
       if (found == places.end()) continue;
       auto run = previous.begin();
       for (auto j = std::ranges::lower_bound(found->second, w.b_start);
-           j != found->second.end() && *j < w.b_end; ++j) {
+           j != found->second.end() && *j < w.b_end && best.size < w.longest; ++j) {
         while (run != previous.end() && run->first + 1 < *j) ++run;
         const bool goes_on = run != previous.end() && run->first + 1 == *j;
         const std::size_t size = goes_on ? run->second + 1 : 1;
@@ -150,8 +151,8 @@ std::vector<Block> matching_blocks(const Sequence& a, const Sequence& b) {
     }
     if (best.size == 0) continue;
     blocks.push_back(best);
-    open.push_back({w.a_start, best.a, w.b_start, best.b});
-    open.push_back({best.a + best.size, w.a_end, best.b + best.size, w.b_end});
+    open.push_back({w.a_start, best.a, w.b_start, best.b, best.size - 1});
+    open.push_back({best.a + best.size, w.a_end, best.b + best.size, w.b_end, best.size});
   }
   std::ranges::sort(blocks, {}, &Block::a);
   return blocks;

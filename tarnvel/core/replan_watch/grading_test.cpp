@@ -102,7 +102,7 @@ TEST(Grading, the_worst_tier_counts) {
   EXPECT_THROW(worst({"huge"}), ValueError);
 }
 
-TEST(Grading, long_texts_take_no_time) {
+TEST(Grading, long_runs_of_signs_do_not_make_the_patterns_give_up) {
   std::string before, after;
   for (int i = 0; i < 1500; ++i) {
     before += "- kept line " + std::to_string(i) + "\n- old\n";
@@ -110,6 +110,18 @@ TEST(Grading, long_texts_take_no_time) {
   }
   EXPECT_EQ(classify(before + std::string(100'000, ' ') + "|", after + std::string(100'000, '`')).tier,
             "material");
+}
+
+TEST(Grading, of_lines_that_repeat_the_first_are_kept) {
+  std::string before, after;
+  for (int i = 0; i < 2000; ++i) {
+    before += "- a\n- a\n";
+    after += "- a\n- b\n";
+  }
+  const UnitDiff diff = classify(before, after);
+  EXPECT_EQ(diff.added, Units(2000, "b"));
+  EXPECT_EQ(diff.removed, Units(2000, "a"));
+  EXPECT_THAT(diff.changed, IsEmpty());
 }
 
 }  // namespace

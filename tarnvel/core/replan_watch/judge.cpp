@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_lookup.h"
@@ -81,7 +80,7 @@ std::string names_of(const std::vector<SectionGrade>& grades) {
 void log_minor_change(const fs::path& card, const std::string& names, const std::string& who,
                       std::optional<Date> today) {
   const std::string log = "✎ minor wording change in " + names + " by " + who + " — no scope impact";
-  write_text(card, mutate::_with_log(read_text(card), log, today));
+  mutate::_append_log(card, log, today);
 }
 
 /// Writes the record, then flags the card; the record's path.

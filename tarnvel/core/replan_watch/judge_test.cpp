@@ -3,6 +3,7 @@
 
 #include "tarnvel/core/replan_watch.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::replan_watch {
 namespace {
@@ -70,6 +71,7 @@ TEST_F(Judge, only_planned_nodes_are_judged) {
   EXPECT_FALSE(after_human_edit(story, {change}));  // nothing planned
   plan();
   EXPECT_TRUE(after_human_edit(story, {change}));
+  SKIP_WITHOUT_LINKS();
   fs::create_directory_symlink(hub / "cards/shop", hub / "link");
   EXPECT_TRUE(after_human_edit(hub / "link/pay/story.md", {change}));
   EXPECT_FALSE(after_human_edit(hub / "cards/shop/pay/1.md", {change}));  // no node

@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/core/sections.h"
 
@@ -244,13 +246,14 @@ std::optional<ScopeVerdict> parse_verdict(std::string_view markdown) {
 
 /// Replaces the record's verdict sections by a new one; how the file then reads.
 ScopeVerdict put_verdict(const fs::path& file, const std::string& body) {
+  const auto lock = locks::lock_card(file);
   std::string text = read_text(file);
   const auto record = read_record(text);
   while (const auto old = find_verdict(text, record ? record->end : 0)) {
     text.erase(old->start, old->end - old->start);
   }
   write_text(file, std::string(without_last_breaks(text)) + "\n\n" + std::string(VERDICT_HEADING) + "\n\n" +
-                       body + "\n");
+                       well_formed(body) + "\n");
   const auto written = parse_record(file);
   return written ? written->verdict.value_or(ScopeVerdict()) : ScopeVerdict();
 }
@@ -332,6 +335,7 @@ by {by} on {day} {time} · the plan at that moment: {children}
 
 )";
   const fs::path folder = record_dir(cfg, key);
+  if (!is_inside(folder, cfg.cards)) throw ValueError(shown_path(folder, cfg.root) + " leads out of the hub");
   const Time now = options.now.value_or(to_local(wall_now()));
   const std::string day = date_text(options.today.value_or(Date(std::chrono::floor<std::chrono::days>(now))));
 
@@ -368,7 +372,7 @@ by {by} on {day} {time} · the plan at that moment: {children}
   for (int number = 1;; ++number) {
     const fs::path file = folder / (stem + (number > 1 ? "-" + std::to_string(number) : "") + ".md");
     try {
-      create_new(file, std::string(without_last_breaks(text)) + "\n");
+      create_new(file, well_formed(std::string(without_last_breaks(text))) + "\n");
       return file;
     } catch (const FileExists&) {
       // Another change of the same minute.
@@ -395,7 +399,11 @@ std::optional<ScopeRecord> parse_record(const fs::path& file) {
   record.added = count_of(scope.get("added"), 0);
   record.removed = count_of(scope.get("removed"), 0);
   record.file = path_text(file.filename());
-  record.verdict = parse_verdict(std::string_view(text).substr(parts->end));
+  try {
+    record.verdict = parse_verdict(std::string_view(text).substr(parts->end));
+  } catch (const ValueError& error) {
+    swallowed("the verdict in " + path_text(file) + " is left out", error);
+  }
   return record;
 }
 

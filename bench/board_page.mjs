@@ -1,0 +1,61 @@
+// How the board page does on a large hub, in Chromium:
+//
+//   tests/support/npm_packages tests/browser build/tests/browser
+//   TARNVEL_BUILD=$PWD/build node bench/board_page.mjs [CARDS]
+//
+// The build needs -DTARNVEL_BENCH=ON.
+import { execFileSync } from 'node:child_process';
+import path from 'node:path';
+import { Machine, launchBrowser, openPage, until } from '../tests/browser/support.js';
+
+const RUNS = 5;
+const cards = process.argv[2] ?? '10000';
+
+const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
+const report = (what, times) => console.log(`${what}: ${median(times).toFixed(0)} ms, at worst ${Math.max(...times).toFixed(0)} ms`);
+
+/** In the page: notes when the frame with the first cards, and that after each key, has been painted. */
+function watch() {
+  const painted = (then) => requestAnimationFrame(() => setTimeout(then));
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector('.tile')) return;
+    observer.disconnect();
+    painted(() => (window.firstCards = performance.now()));
+  });
+  observer.observe(document, { childList: true, subtree: true });
+  window.keystrokes = [];
+  addEventListener('keydown', ({ timeStamp }) =>
+    addEventListener('input', () => painted(() => window.keystrokes.push(performance.now() - timeStamp)), { once: true }));
+}
+
+const machine = new Machine();
+const browser = await launchBrowser();
+try {
+  const hub = machine.path('hub');
+  execFileSync(path.join(process.env.TARNVEL_BUILD, 'bench/make_hub'), [hub, '--cards', cards], { env: machine.env });
+  const server = machine.start('--hub', hub, 'board', '--no-open', '--port', '0');
+  const url = await until('the server', () => server.printed.match(/http:\S+/)?.[0]);
+  const page = await openPage(browser);
+  await page.addInitScript(watch);
+
+  const firstCards = [];
+  for (let run = 0; run < RUNS; run++) {
+    await page.goto(url);
+    firstCards.push(await until('the cards', () => page.evaluate(() => window.firstCards)));
+  }
+  report(`first of ${cards} cards on the screen`, firstCards);
+
+  for (const address of ['layout=list', 'view=hierarchy', '']) {
+    await page.evaluate((hash) => (location.hash = hash), address);
+    await page.locator(address ? '.outline' : '.lanes').waitFor();
+    console.log(`elements at #${address}: ${await page.locator('*').count()}`);
+  }
+
+  const word = (await page.locator('.tile .title').first().innerText()).slice(0, 12);
+  await page.locator('#search').pressSequentially(word, { delay: 200 });
+  for (const _ of word) await page.keyboard.press('Backspace', { delay: 200 });
+  report('a keystroke in the filter', await page.evaluate(() => window.keystrokes));
+} finally {
+  await browser.close();
+  await machine.close();
+}
