@@ -12,7 +12,8 @@ const RUNS = 5;
 const cards = process.argv[2] ?? '10000';
 
 const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
-const report = (what, times) => console.log(`${what}: ${median(times).toFixed(0)} ms, at worst ${Math.max(...times).toFixed(0)} ms`);
+const report = (what, times) =>
+  console.log(`${what}: ${median(times).toFixed(0)} ms, at worst ${Math.max(...times).toFixed(0)} ms`);
 
 /** In the page: notes when the frame with the first cards, and that after each key, has been painted. */
 function watch() {
@@ -25,14 +26,19 @@ function watch() {
   observer.observe(document, { childList: true, subtree: true });
   window.keystrokes = [];
   addEventListener('keydown', ({ timeStamp }) =>
-    addEventListener('input', () => painted(() => window.keystrokes.push(performance.now() - timeStamp)), { once: true }));
+    addEventListener('input', () => painted(() => window.keystrokes.push(performance.now() - timeStamp)), {
+      once: true,
+    }),
+  );
 }
 
 const machine = new Machine();
 const browser = await launchBrowser();
 try {
   const hub = machine.path('hub');
-  execFileSync(path.join(process.env.TARNVEL_BUILD, 'bench/make_hub'), [hub, '--cards', cards], { env: machine.env });
+  execFileSync(path.join(process.env.TARNVEL_BUILD, 'bench/make_hub'), [hub, '--cards', cards], {
+    env: machine.env,
+  });
   const server = machine.start('--hub', hub, 'board', '--no-open', '--port', '0');
   const url = await until('the server', () => server.printed.match(/http:\S+/)?.[0]);
   const page = await openPage(browser);

@@ -27,10 +27,12 @@ def run(*argv):
 
 
 def make_hub(place, cards):
-    """A made hub with the site settings of a new one."""
+    """A made hub with the site settings and the pack of a new one."""
     (place / "answers.yml").write_text("id: bench\nname: Bench\nhub_name: hub\n")
     run(PROGRAM, "hub", "create", place / "answers.yml", "--in", place)
     run(BUILD / "bench/make_hub", place / "hub", "--cards", str(cards))
+    with open(place / "hub/tarnvel.yml", "a") as settings:
+        settings.write("pack: software@1\n")
     return place / "hub"
 
 
@@ -53,6 +55,7 @@ def share_of_hooks(hub):
     logging.disable(logging.WARNING)
     from mkdocs.commands.build import build
     from mkdocs.config import load_config
+    from mkdocs.structure.pages import Page
     from tarnvel import guard, site_hooks
 
     # On a busy machine the clock mostly tells how long the two processes waited for their turns.
@@ -73,7 +76,9 @@ def share_of_hooks(hub):
     for name in ("pre_build", "page_markdown"):
         events = config["plugins"].events[name]
         events[-1] = timed("hooks", events[-1])
-    guard._LastStep.run = timed("hooks", guard._LastStep.run)
+    guard.Guard.finish = timed("hooks", guard.Guard.finish)
+    site_hooks._Rewriter.read_ahead = timed("hooks", site_hooks._Rewriter.read_ahead)
+    Page.read_source = timed("reading", Page.read_source)  # MkDocs' own work, which `read_ahead` has it do earlier
     earlier_children = sum(os.times()[2:4])
     timed("all", build)(config)
     for call in at_exit.call_args_list:
@@ -81,7 +86,8 @@ def share_of_hooks(hub):
     engine = {"by the clock": 0, "processor time": sum(os.times()[2:4]) - earlier_children}
     print()
     for name in clocks:
-        ours, theirs = spent["hooks", name] + engine[name], spent["all", name] - spent["hooks", name]
+        hooks = spent["hooks", name] - spent["reading", name]
+        ours, theirs = hooks + engine[name], spent["all", name] - hooks
         print(f"  {name}: our hooks {ours:.2f} s, MkDocs {theirs:.1f} s: {ours / theirs:.1%}")
 
 

@@ -4,8 +4,8 @@ add_compile_definitions(_WIN32_WINNT=0x0A00 NOMINMAX WIN32_LEAN_AND_MEAN)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wa,-mbig-obj>)
 # No library beside the program, and as much stack for deeply nested texts as on the other systems.
 add_link_options(-static -Wl,--stack,8388608)
-add_link_options($<$<CONFIG:Release>:-s>)
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+# With symbols each of the hundred test programs would take up to 120 MB.
+add_link_options(-s)
 set(OPENSSL_USE_STATIC_LIBS ON)
 
 # Every program takes names as UTF-8, and long ones.

@@ -5,7 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/kb_search.h"
-#include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/schedule.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/render/dashboards.h"
@@ -48,7 +48,7 @@ std::vector<Page> pages_of(const Config& cfg, const cards::Sections& sections,
 
 /// `mkdocs serve` builds again after every write.
 Outcome write_page(const Config& cfg, const Page& page) {
-  if (!knowledge::stays_inside(cfg.root, page.path.parent_path())) return Outcome::OUTSIDE;
+  if (!repository::stays_inside(cfg.root, page.path.parent_path())) return Outcome::OUTSIDE;
   const std::string old = is_file(page.path) ? read_bytes(page.path) : "";
   if (!old.empty() && !old.starts_with(GENERATED)) return Outcome::HAND_WRITTEN;
   const std::string text = page.text();

@@ -158,8 +158,8 @@ std::optional<fs::path> merge_mcp_json(const Config& cfg);
 /// `ValueError`, before anything is written, for an unknown shape and a project id that could lead to
 /// another folder or command.
 std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape = "stub");
-/// The result of `install_skills` on one line.
-std::string describe_install(const std::vector<fs::path>& written);
+/// The result of `install_skills` for this hub on one line.
+std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub);
 
 /// Where one skill file stands. What its marker says is given for generated files only.
 struct SkillRow {

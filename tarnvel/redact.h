@@ -28,6 +28,22 @@ struct Stripped {
 /// Every piece of code replaced by `PLACEHOLDER`; all else stays as it is. Any thread.
 Stripped strip_code(std::string_view text);
 
+/// Makes whole texts of the pieces in which a writer is interrupted, so that a fenced block that one piece
+/// leaves open and a later one closes is found. A fence that is never closed costs the later pieces no word.
+/// One caller at a time.
+class Pieces {
+ public:
+  /// The texts that can be cleaned now, each by itself. None when only a later piece can tell whether this
+  /// one is code: it is held back.
+  std::vector<std::string> feed(std::string piece);
+  /// Those held back, when they can wait no longer.
+  std::vector<std::string> flush();
+
+ private:
+  std::string fence_;  // the mark of the open one
+  std::vector<std::string> held_;
+};
+
 /// Removes code from lines as they arrive, holding none back. One caller at a time.
 class LineFilter {
  public:

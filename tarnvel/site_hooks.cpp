@@ -2,15 +2,19 @@
 
 #include <algorithm>
 #include <iostream>
+#include <memory>
+#include <optional>
 #include <vector>
 
 #include "tarnvel/base/console.h"
+#include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/content.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/engine.h"
 #include "tarnvel/render/injections.h"
 #include "tarnvel/site.h"
@@ -43,19 +47,48 @@ void dress_theme(Map& theme) {
                                 [](const Value& palette) { return palette.get("scheme").text() == "slate"; });
 }
 
-void pre_build(const fs::path& hub, Map& config) {
-  const config::Config cfg = config::load_config(hub);
+/// Loading the configuration, with its pack, is many times the work of rewriting a page.
+class HubConfig {
+ public:
+  explicit HubConfig(const fs::path& hub) : hub_(hub), file_(hub / config::CONFIG_FILENAME) {}
+
+  const config::Config& load() {
+    cfg_.reset();
+    text_ = read();
+    return cfg_.emplace(config::load_config(hub_));
+  }
+
+  /// What was loaded last, while the file says the same.
+  const config::Config& current() { return cfg_ && text_ && text_ == read() ? *cfg_ : load(); }
+
+ private:
+  std::optional<std::string> read() const {
+    try {
+      return read_bytes(file_);
+    } catch (const OsError&) {
+      return std::nullopt;  // `load_config` has the words for it
+    }
+  }
+
+  const fs::path hub_, file_;
+  std::optional<std::string> text_;
+  std::optional<config::Config> cfg_;
+};
+
+void pre_build(const config::Config& cfg, Map& config) {
   engine::build(cfg);
   if (extra_setting(config, "tarnvel_nav") == site::NAV_HIERARCHY)
     config.set("nav", site::hierarchy_nav(cfg));
-  if (_skin_on(config)) _apply_skin(config, entry(config, "docs_dir").text());
+  if (_skin_on(config)) {
+    const fs::path docs_dir = entry(config, "docs_dir").text();
+    if (repository::may_change(cfg.root, docs_dir / site::SKIN_DIR)) _apply_skin(config, docs_dir);
+  }
   const std::string url = variable(site::BOARD_URL_ENV);
   if (!url.empty()) config["extra"]["tarnvel_board_url"] = url;
 }
 
-std::string page_markdown(const fs::path& hub, std::string_view markdown, const Value& page) {
-  const std::string out =
-      image_width_html(injections::transform_page(config::load_config(hub), markdown, page.get("meta")));
+std::string page_markdown(const config::Config& cfg, std::string_view markdown, const Value& page) {
+  const std::string out = image_width_html(injections::transform_page(cfg, markdown, page.get("meta")));
   const std::string url = variable(site::BOARD_URL_ENV);
   return url.empty() ? out : site::back_link_md(url, variable(site::STAMP_ENV)) + out;
 }
@@ -78,26 +111,35 @@ Map changes(const Map& before, const Map& after) {
   return changed;
 }
 
-Map answer(const fs::path& hub, const Map& message) {
-  const Hooks hooks = make_hooks(hub);
+Map answer(const fs::path& hub, const Hooks& hooks, const Value& message) {
   const std::string& task = message.get("do").text();
-  if (task == "page") return {{"markdown", hooks.on_page_markdown(message.get("markdown").text(), message)}};
+  const auto rewrite = [&](const Value& page) {
+    return hooks.on_page_markdown(page.get("markdown").text(), page);
+  };
+  if (task == "page") return {{"markdown", rewrite(message)}};
+  if (task == "pages") {
+    Map reply{{"markdown", List()}};
+    for (const Value& page : message.get("pages").list()) reply["markdown"].push_back(rewrite(page));
+    return reply;
+  }
   if (task != "pre_build") throw ValueError("there is no hook " + literal(message.get("do")));
 
-  Map config = message;
+  Map config = message.map();
   const fs::path docs_dir = entry(config, "docs_dir").text();
   hooks.on_pre_build(config);
-  for (const std::string& script : site::install_assets(docs_dir))
-    add_once(config["extra_javascript"], script);
-  Map reply = changes(message, config);
+  if (repository::may_change(hub, docs_dir / "assets")) {
+    for (const std::string& script : site::install_assets(docs_dir))
+      add_once(config["extra_javascript"], script);
+  }
+  Map reply = changes(message.map(), config);
   reply.set("script", injections::readmode_script(config::load_config(hub)));
   return reply;
 }
 
-Map reply_to(const fs::path& hub, std::string_view line) {
+Map reply_to(const fs::path& hub, const Hooks& hooks, std::string_view line) {
   try {
     const Capture printed;
-    const Map result = answer(hub, json_parse(line).map());
+    const Map result = answer(hub, hooks, json_parse(line));
     const std::string text = printed.text();
     const std::vector<std::string_view> lines = lines_any(text);
     Map reply{{"ok", true}, {"print", List(lines.begin(), lines.end())}};
@@ -111,7 +153,11 @@ Map reply_to(const fs::path& hub, std::string_view line) {
 }  // namespace
 
 Hooks make_hooks(const fs::path& hub_dir) {
-  return {std::bind_front(pre_build, hub_dir), std::bind_front(page_markdown, hub_dir)};
+  const auto cfg = std::make_shared<HubConfig>(hub_dir);
+  return {[cfg](Map& config) { pre_build(cfg->load(), config); },
+          [cfg](std::string_view markdown, const Value& page) {
+            return page_markdown(cfg->current(), markdown, page);
+          }};
 }
 
 std::string image_width_html(std::string_view markdown) {
@@ -148,8 +194,9 @@ void _apply_skin(Map& config, const fs::path& docs_dir) {
 }
 
 int hooks_main(const fs::path& hub, std::istream& in, std::ostream& out) {
+  const Hooks hooks = make_hooks(hub);
   for (std::string line; std::getline(in, line);) {
-    const std::string reply = json_line_ascii(reply_to(hub, line));
+    const std::string reply = json_line_ascii(reply_to(hub, hooks, line));
     out << reply << std::endl;
   }
   return 0;

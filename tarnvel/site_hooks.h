@@ -11,7 +11,8 @@
 /// What MkDocs calls during a build. `config` is its configuration, as far as the hooks read and change it.
 namespace tarnvel::site_hooks {
 
-/// Both read `tarnvel.yml` and the environment afresh at every call, and let errors pass.
+/// Both read `tarnvel.yml` and the environment afresh at every call, and let errors pass. A change in the
+/// pack's own files counts from the next build on. One call at a time.
 struct Hooks {
   /// Builds the generated pages; then sets `nav`, the skin and the board's address as they are asked for.
   std::function<void(Map& config)> on_pre_build;

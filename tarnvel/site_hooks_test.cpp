@@ -9,6 +9,7 @@
 #include "tarnvel/core/content.h"
 #include "tarnvel/site.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::site_hooks {
 namespace {
@@ -94,6 +95,17 @@ TEST_F(SiteHooks, EveryPageLeadsBackToARunningBoard) {
             EndsWith("\n\n<img alt=\"a\" src=\"a.png\" width=\"4\">")));
 }
 
+TEST_F(SiteHooks, EveryPageFollowsTheConfigurationAsItIsNow) {
+  const auto page = [&] { return hooks.on_page_markdown("", yaml_load("meta: {card: {key: K-1}}")); };
+  EXPECT_THAT(page(), HasSubstr("estimated effort"));
+  hub.write("tarnvel.yml", "sections: x");
+  for (int i = 0; i < 2; ++i) EXPECT_THROW(page(), config::ConfigError);
+  hub.write("tarnvel.yml", "pack: checklist@1");
+  EXPECT_THAT(page(), HasSubstr("not started"));
+  fs::remove(hub / "tarnvel.yml");
+  EXPECT_THROW(page(), config::ConfigError);
+}
+
 TEST_F(SiteHooks, TheBridgeHearsOnlyOfChanges) {
   const Env skin(site::SKIN_ENV, "shell");
   Value reply = replies(json_line(config_with(R"({do: pre_build, extra: {a: 1}, extra_css: [own.css],
@@ -131,6 +143,15 @@ TEST_F(SiteHooks, TheBridgeGoesOnAfterAnError) {
 
   hub.write("tarnvel.yml", "sections: x");
   EXPECT_THAT(json_line(replies(page)), StartsWith(R"([{"ok": false, "error": "ConfigError: )"));
+}
+
+TEST_F(SiteHooks, CopyNothingThroughALinkOutOfTheHub) {
+  SKIP_WITHOUT_LINKS();
+  const tarnvel::testing::Folder outside;
+  fs::create_directory_symlink(outside.path(), hub / "cards/assets");
+  const List said = replies(json_line(config_with("{do: pre_build, extra: {tarnvel_skin: shell}}")));
+  EXPECT_THAT(json_line(said), AllOf(HasSubstr(R"("ok": true)"), HasSubstr("left alone")));
+  EXPECT_TRUE(fs::is_empty(outside.path()));
 }
 
 }  // namespace

@@ -45,7 +45,9 @@ def turn(steps):
     for s in steps:
         if "say" in s: said = s["say"]; block(dict(type="text", text=""), dict(type="text_delta", text=said), dict(type="text", text=said))
         if "write" in s:
-            with open(s["write"], "w", encoding="utf-8", newline="\n") as f: f.write(s["text"])
+            # Under Wine the plan names the file as Windows does.
+            name = s["write"][2:].replace("\\", "/") if s["write"].startswith("Z:") else s["write"]
+            with open(name, "w", encoding="utf-8", newline="\n") as f: f.write(s["text"])
             done(use("Write", dict(file_path=s["write"], content=s["text"])))
         if "run" in s:
             r = subprocess.run(s["run"], shell=True, capture_output=True, text=True, stdin=subprocess.DEVNULL)

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <chrono>
 #include <map>
+#include <mutex>
 #include <thread>
 
 #include "tarnvel/base/errors.h"
@@ -45,14 +46,23 @@ void remove_orphans(const fs::path& folder, const std::vector<std::string>& name
 void tidy_beside(const fs::path& target) {
   using Clock = std::chrono::steady_clock;
   constexpr std::size_t LARGE = 200;
-  thread_local std::map<fs::path, Clock::time_point> tidy_until;
+  struct Rests {
+    std::mutex mutex;
+    std::map<fs::path, Clock::time_point> until;
+  };
+  // Never destroyed: threads may write until the very end.
+  static Rests& rests = *new Rests;
 
   const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
-  const auto known = tidy_until.find(folder);
-  if (known != tidy_until.end() && Clock::now() < known->second) return;
+  {
+    std::lock_guard lock(rests.mutex);
+    const auto known = rests.until.find(folder);
+    if (known != rests.until.end() && Clock::now() < known->second) return;
+  }
   const std::vector<std::string> names = list_names(folder);
   remove_orphans(folder, names);
-  if (names.size() > LARGE) tidy_until[folder] = Clock::now() + std::chrono::seconds(1);
+  std::lock_guard lock(rests.mutex);
+  if (names.size() > LARGE) rests.until[folder] = Clock::now() + std::chrono::seconds(1);
 }
 
 /// A new file beside the one it is to replace; deleted unless it was moved there.

@@ -202,7 +202,7 @@ std::string suffix(std::string_view name) {
 fs::path expand_home(std::string_view path) {
   if (path == "~") return home_folder();
   if (path.size() > 1 && path[0] == '~' && is_separator(path[1], HOST_STYLE))
-    return home_folder() / path.substr(2);
+    return (home_folder() / path.substr(2)).make_preferred();
   return path;
 }
 

@@ -322,7 +322,7 @@ bool pid_is_from(std::int64_t pid, const fs::path& file) {
   const port::FileFacts facts = port::facts_of(file);
   if (!pid_alive(pid) || facts.kind == port::FileFacts::Kind::NOTHING) return false;
   const std::optional<double> started = port::start_time(static_cast<int>(pid));
-  return !started || *started <= facts.written + TOLERANCE;
+  return !started || *started <= std::chrono::duration<double>(facts.written).count() + TOLERANCE;
 }
 
 }  // namespace tarnvel

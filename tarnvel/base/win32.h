@@ -49,10 +49,12 @@ class Handle {
 /// The security identifier of the process's user as text ("S-1-5-…"); "" when we may not know it.
 std::string user_of(HANDLE process);
 
+/// The system counts 100 nanoseconds from 1601.
+inline constexpr std::int64_t TICKS_TO_1970 = 116'444'736'000'000'000;
+
 inline std::chrono::nanoseconds since_1970(FILETIME time) {
-  constexpr std::int64_t TICKS_FROM_1601 = 116'444'736'000'000'000;
   const std::int64_t ticks = static_cast<std::int64_t>(time.dwHighDateTime) << 32 | time.dwLowDateTime;
-  return std::chrono::nanoseconds(100 * (ticks - TICKS_FROM_1601));
+  return std::chrono::nanoseconds(100 * (ticks - TICKS_TO_1970));
 }
 
 /// The text of a call that fills a buffer and returns the length, or the size that it needs when that is too

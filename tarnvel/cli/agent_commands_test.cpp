@@ -62,8 +62,9 @@ TEST_F(AgentCommands, skills_are_installed_checked_and_healed) {
   hub.write(SKILL, replace_all(hub.read(SKILL), "\n0.2.72:", "\n0.1.9:"));
   const std::string committed = hub.read(SKILL);
   testing::make_repository(hub.path());
-  EXPECT_THAT(run({"agent", "install"}),
-              HasSubstr("\n· as committed again, only an engine version had changed: /"));
+  EXPECT_THAT(
+      run({"agent", "install"}),
+      HasSubstr("\n· as committed again, only an engine version had changed: " + (hub / SKILL).string()));
   EXPECT_EQ(hub.read(SKILL), committed);
 }
 

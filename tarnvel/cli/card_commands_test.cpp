@@ -59,18 +59,18 @@ TEST_F(CardCommands, a_card_is_classified) {
 
 TEST_F(CardCommands, new_cards_find_their_place) {
   const testing::Env ana("TARNVEL_ACTOR", "ana");
-  const std::string cards = resolve(hub.path()).string() + "/cards/";
+  const auto printed = [&](const std::string& card) { return (hub / ("cards/" + card)).string() + "\n"; };
   const fs::path wish = hub.write("wish.txt", "Let me pay later.\n");
   EXPECT_EQ(run({"card", "new", "st-1", "--type", "Story", "--section", "web", "--task", "Pay", "--request",
                  wish.string(), "--by", "Ben"}),
-            cards + "web/pay/st-1.md\n");
+            printed("web/pay/st-1.md"));
   EXPECT_THAT(hub.read("cards/web/pay/st-1.md"), HasSubstr("**By:** Ben"));
   EXPECT_EQ(run({"card", "new", "--parent", "ST-1", "--section", "WEB", "--task", "no", "--hours", "2.5"}),
-            cards + "web/pay/k-2.md\n");
+            printed("web/pay/k-2.md"));
   EXPECT_THAT(hub.read("cards/web/pay/k-2.md"), HasSubstr("  story: Pay\n  parent: ST-1\n  task: \"no\"\n"));
   EXPECT_THAT(hub.read("cards/web/pay/k-2.md"), HasSubstr("  estimateHours: 2.5\n"));
   EXPECT_EQ(run({"card", "new", "--section", "b", "--story", "Idea", "--task", "X", "--functional"}),
-            cards + "b/idea/k-3.md\n");
+            printed("b/idea/k-3.md"));
 
   const auto refused = [&](std::vector<std::string> words) {
     words.insert(words.begin(), {"card", "new", "--task", "X"});

@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/trayhost.h"
 #include "tests/support/cloud.h"
@@ -109,6 +110,27 @@ TEST_F(RealApp, that_is_killed_leaves_nothing_behind_and_starts_again) {
   EXPECT_TRUE(eventually([&] { return !pid_alive(first) && !pid_alive(at_work); }));
   EXPECT_TRUE(is_up(start()));
   runner(first);
+}
+
+TEST_F(RealApp, serves_its_page_after_an_update_has_replaced_the_installation) {
+  const auto install = [&](const std::string& page) {
+    folder.write("engine/release.json", "{}");
+    folder.write("engine/share/tarnvel/ui/runner.html", page);
+  };
+  install("old page");
+  const fs::path installed = folder / "engine/bin/tarnvel";
+  make_folders(installed.parent_path());
+  std::error_code other_disk;
+  fs::create_hard_link(resolve(program), installed, other_disk);
+  if (other_disk) fs::copy_file(program, installed);
+  ASSERT_TRUE(is_up(started.emplace_back(std::vector<std::string>{installed.string(), "runner", "app"})));
+
+  fs::rename(folder / "engine", folder / "former");
+  remove_tree(folder / "former");
+  install("new page");
+  const std::string url = local_door::address(trayhost::app_record().value().port);
+  EXPECT_EQ(http_request("GET", url).body, "new page");
+  EXPECT_EQ(json_parse(http_request("GET", url + "api/state").body).get("package_kind"), "archive");
 }
 
 }  // namespace

@@ -23,7 +23,8 @@ repos: [{ path: ../code/api }]
 sections:
   - { name: no, title: "O'Brien: Straße", aliases: [Straße] }
 git_init: yes
-)");
+)")
+                                  .string();
   const std::string hub = (base / "O'Brien & Straße").string();
   EXPECT_EQ(run_command({"hub", "create", answers, "--in", base.path().string()}), "✔ " + hub + "\n");
   EXPECT_THAT(base.read("O'Brien & Straße/tarnvel.yml"), HasSubstr("{ id: api, path: ../code/api }"));
@@ -34,7 +35,7 @@ git_init: yes
   };
   EXPECT_THAT(in_hub({"resume"}), HasSubstr("== Ops: on call (no)"));
   EXPECT_EQ(in_hub({"card", "new", "N-1", "--section", "straße", "--task", "no"}),
-            hub + "/cards/no/misc/n-1.md\n");
+            path_text(hub + "/cards/no/misc/n-1.md") + "\n");
   EXPECT_THAT(in_hub({"card", "start", "N-1"}), StartsWith("✔ N-1 → In Progress · ana\n"));
   EXPECT_THAT(in_hub({"card", "context", "N-1"}), HasSubstr("N-1 — no [In Progress]"));
   EXPECT_THAT(in_hub({"summary"}), HasSubstr("O'Brien: Straße (no) — 1 card(s)"));
@@ -54,7 +55,7 @@ TEST(HubCreate, LeavesNothingBehindWhenRefused) {
        "'null' cannot be the name"},
   };
   for (const auto& [file, answers, problem] : cases) {
-    const std::string path = base.write(file, answers);
+    const std::string path = base.write(file, answers).string();
     EXPECT_THAT(run_command({"hub", "create", path, "--in", (base / "hubs").string()}), HasSubstr(problem));
     EXPECT_FALSE(std::filesystem::exists(base / "hubs"));
   }

@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/process.h"
+#include "tests/support/system.h"
 
 namespace tarnvel {
 namespace {
@@ -36,6 +37,7 @@ TEST(Program, RunsWhatTheFirstWordsSay) {
 }
 
 TEST(Program, DoesNotCallLostOutputASuccess) {
+  SKIP_ON_WINDOWS("there is no device that is always full");
   const RunResult result = run({"sh", "-c", program("tarnvel").string() + " --version >/dev/full"});
   EXPECT_EQ(result.code, 1);
   EXPECT_EQ(result.err, "the output could not be written\n");

@@ -59,6 +59,9 @@ Value to_json(const CardRecord& card);
 
 /// The file's record; nothing when it is no card. Never throws for what a file holds.
 std::optional<CardRecord> parse_card(const Config& cfg, const fs::path& path);
+/// A record with nothing but the type, bucket, progress and hours that a `card` mapping gives; a node's is
+/// read like any other.
+CardRecord work_of(const Config& cfg, const Value& block);
 /// The bucket of a raw status value; "todo" for an unlisted one.
 std::string norm_status(const Config& cfg, const Value& raw);
 

@@ -75,10 +75,12 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
 /// `cards`, `note`}; empty without one.
 Map breakdown(const fs::path& hub);
 /// Makes the proposed cards, all or none: {`status`, `story`, `created`}. `cards`: null for all, a list of
-/// positions in the proposal (from 0), or the cards as a person edited them.
-Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor);
-/// {`status` "discarded"}, or "none" when nothing is proposed.
-Map discard_breakdown(const fs::path& hub, const std::string& actor);
+/// positions in the proposal (from 0), or the cards as a person edited them. With a `key`, the proposal must
+/// be that node's: another may have taken its place since the person read it.
+Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor,
+                    std::string_view key = "");
+/// {`status` "discarded"}, or "none" when nothing is proposed; with a `key`, for that node.
+Map discard_breakdown(const fs::path& hub, const std::string& actor, std::string_view key = "");
 
 /// Asks which of the record's planned cards that still exist the change makes outdated. Writes nothing.
 replan_watch::ScopeVerdict judge_scope(const config::Config& cfg, const std::string& key,

@@ -63,7 +63,8 @@ std::vector<std::string> publishable(const Config& cfg, std::string_view key, st
                                      const fs::path& folder);
 /// Publishes the staged chapters of a guide that a person has accepted and marks the release's user-facing
 /// cards as documented: {`ok`, `published`, `tag`, `chapters`, `stamped`, `push`}; `published` is false when
-/// nothing differed. May be repeated. Otherwise as `release::publish_rows`.
+/// nothing differed. May be repeated, but not over a chapter of a later release. Otherwise as
+/// `release::publish_rows`.
 Map publish_rows(const Config& cfg, std::string_view tag, const release::PublishOptions& options);
 
 }  // namespace tarnvel::guide

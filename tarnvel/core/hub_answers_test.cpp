@@ -11,7 +11,7 @@ namespace {
 using ::testing::ElementsAre;
 
 TEST(CheckAnswers, ReadsWhatPeopleWrite) {
-  const WizardAnswers a = check_answers("/hubs", yaml_load(R"(
+  const WizardAnswers a = check_answers(fs::absolute("/hubs").string(), yaml_load(R"(
 id: no
 name: yes
 code: 007
@@ -34,7 +34,8 @@ team: [{ name: Ana }, { name: Ben, hours: 7.50 }]
   EXPECT_THAT(a.sections.at(0).aliases, ElementsAre("on", "Straße"));
   EXPECT_EQ(a.team.at(0).hours.text + " " + a.team.at(1).hours.text, "8 7.50");
 
-  const WizardAnswers least = check_answers("/hubs", json_parse(R"({"id": "shop", "name": "Shop"})"));
+  const WizardAnswers least =
+      check_answers(fs::absolute("/hubs").string(), json_parse(R"({"id": "shop", "name": "Shop"})"));
   EXPECT_EQ(least.profile, "software");
   EXPECT_EQ(least.port, 8011);
   EXPECT_TRUE(least.flow_metrics);
@@ -70,7 +71,7 @@ TEST(CheckAnswers, NamesTheAnswerThatCannotBeUsed) {
   };
   for (const auto& [field, answers] : cases) {
     try {
-      check_answers("/hubs", json_parse(answers));
+      check_answers(fs::absolute("/hubs").string(), json_parse(answers));
       ADD_FAILURE() << answers;
     } catch (const StatusError& error) {
       EXPECT_EQ(error.status(), 400);

@@ -46,17 +46,17 @@ class HubCommit : public ::testing::Test {
 TEST_F(HubCommit, pushes_exactly_the_named_files) {
   add_origin();
   folder.write("repo/hub/a.md", "new\n");
-  folder.write("repo/hub/*.md", "a name that looks like a pattern\n");
+  folder.write("repo/hub/[o]ther.md", "a name that looks like a pattern\n");
   folder.write("repo/hub/other.md", "not named\n");
   git(root, {"add", "hub/other.md"});
   fs::remove(hub / "b.md");
   const CommitResult result = commit_and_push(
-      hub, {"a.md", hub / "a.md", "b.md", "*.md", "never.md", "/etc/hostname"}, "change a", {});
+      hub, {"a.md", hub / "a.md", "b.md", "[o]ther.md", "never.md", "/etc/hostname"}, "change a", {});
 
   EXPECT_EQ(result.note, "");
   EXPECT_TRUE(result.committed && result.pushed);
-  EXPECT_EQ(result.root, root.string());
-  EXPECT_EQ(committed_files(), "A\thub/*.md\nM\thub/a.md\nD\thub/b.md");
+  EXPECT_EQ(fs::path(result.root), root);
+  EXPECT_EQ(committed_files(), "A\thub/[o]ther.md\nM\thub/a.md\nD\thub/b.md");
   EXPECT_EQ(git(root, {"log", "-1", "--format=%h %s %an %ce"}), result.sha + " change a Ana ana@example.org");
   EXPECT_EQ(git(folder / "origin.git", {"rev-parse", "--short", "main"}), result.sha);
   EXPECT_EQ(git(root, {"diff", "--cached", "--name-only"}), "hub/other.md");

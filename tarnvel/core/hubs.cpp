@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
@@ -196,8 +197,7 @@ std::pair<fs::path, std::string> rename_to_readable(const fs::path& dest, const 
 
   const std::string kept = "kept " + folder.filename().string() + " — ";
   if (tarnvel::exists(target)) return {dest, kept + target.string() + " already exists"};
-  std::error_code error;
-  fs::rename(folder, target, error);
+  const std::error_code error = rename_entry(folder, target);
   if (error) {
     return {dest, kept + "could not rename to " + target.filename().string() + " (" + error.message() + ")"};
   }

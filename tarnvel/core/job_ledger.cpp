@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
@@ -27,6 +28,19 @@ void append_private(const fs::path& file, std::string_view line) {
   std::error_code ignored;
   fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, ignored);
   append_line(file, line);
+}
+
+/// The cloud chooses the ids, and must not wipe out the record of one job by sending another.
+void make_way(const fs::path& dir, const std::string& name) {
+  const auto file = [&](std::string stem, std::string_view ending) { return dir / stem.append(ending); };
+  const auto is_taken = [&](const std::string& stem) {
+    return is_file(file(stem, FINAL)) || is_file(file(stem, OPEN));
+  };
+  std::string aside = name;
+  for (int n = 1; is_taken(aside); ++n) aside = name + "~" + std::to_string(n);
+  for (const std::string_view ending : {FINAL, OPEN}) {
+    if (is_file(file(name, ending))) rename_entry(file(name, ending), file(aside, ending));
+  }
 }
 
 Value row_of(const Value& rec, Value status, Value requested_by) {
@@ -98,6 +112,7 @@ JobLedger::JobLedger(const fs::path& root, std::string_view org_slug, const Valu
   // The names of the folders tell whom the machine works for.
   for (const fs::path& folder : {root, dir_.parent_path(), dir_}) private_folder(folder);
   const std::string id = field_text(job.get("id"), "job");
+  make_way(dir_, safe_name(id));
   path_ = dir_ / safe_name(id).append(FINAL);
   partial_ = dir_ / safe_name(id).append(OPEN);
   const Value& requester = job.get("requested_by");

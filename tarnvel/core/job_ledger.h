@@ -17,7 +17,8 @@ namespace tarnvel::job_ledger {
 /// fail, and what could not be written is written by the next.
 class JobLedger {
  public:
-  /// Writes the open record. `OsError` when its folder cannot be made.
+  /// Writes the open record; that of an earlier job with this id in this month becomes "<job>~1", "~2" and so
+  /// on. `OsError` when its folder cannot be made.
   JobLedger(const fs::path& root, std::string_view org_slug, const Value& job, std::string_view engine = "",
             std::string_view model = "");
 

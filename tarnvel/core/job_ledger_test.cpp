@@ -33,6 +33,17 @@ class Ledger : public ::testing::Test {
   const std::string month = format_time(wall_now(), "%Y-%m");
 };
 
+TEST_F(Ledger, a_repeated_id_wipes_out_no_record) {
+  open().finish("done");
+  open().on_agent("stdin", "never ended");
+  open().finish("failed");
+  EXPECT_THAT(list_names(root / "acme" / month),
+              ElementsAre("index.jsonl", "j1.json", "j1~1.json", "j1~2.json.partial"));
+  EXPECT_EQ(record(root, "j1").get("status").text(), "failed");
+  EXPECT_EQ(record(root, "j1~1").get("status").text(), "done");
+  EXPECT_EQ(record(root, "j1~2").get("prompt").text(), "never ended");
+}
+
 TEST_F(Ledger, tells_a_whole_job) {
   JobLedger job = open(R"({"id": "j1", "type": "chat", "hub_guid": "g", "requested_by": {"id": 7}})");
   job.on_agent("argv", List{"claude", 1});

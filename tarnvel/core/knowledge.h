@@ -61,8 +61,6 @@ std::vector<std::pair<std::size_t, std::size_t>> _changelog_entries(
     const std::vector<std::string_view>& lines, std::size_t start);
 /// The folder of the git repository around the hub; nothing outside one.
 std::optional<fs::path> git_root(const fs::path& hub);
-/// False when a link leads the path out of the hub and its repository: nothing generated is written there.
-bool stays_inside(const fs::path& hub, const fs::path& path);
 /// {`id`, `name`, `code`, `profile`}.
 Value _project_meta(const fs::path& hub);
 

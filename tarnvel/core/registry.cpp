@@ -9,6 +9,7 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/digest.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
@@ -54,8 +55,7 @@ Contents read() {
 void keep_broken_file(const fs::path& file) {
   fs::path kept = file.string() + ".bad";
   for (int n = 2; tarnvel::exists(kept); ++n) kept = file.string() + ".bad" + std::to_string(n);
-  std::error_code error;
-  fs::rename(file, kept, error);
+  const std::error_code error = rename_entry(file, kept);
   if (error) throw_os_error(error.value(), file.string());
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
@@ -66,9 +67,9 @@ TEST_F(Retention, destroys_what_is_due_and_what_git_can_give_back) {
   EXPECT_TRUE(report.swept[0].recoverable && !report.swept[0].forced);
   EXPECT_FALSE(is_dir(folder / "repo/shop"));
   EXPECT_EQ(registry::list_hubs("trashed").size(), 1u);
-  const std::string path = (folder / "repo/shop").string();
-  EXPECT_EQ(audit(), "{\"ts\": \"2025-03-31T10:00:00+00:00\", \"guid\": \"shop-guid\", \"path\": \"" + path +
-                         "\", \"policy_days\": 30, \"recoverable\": true, \"forced\": false, "
+  const std::string path = json_line((folder / "repo/shop").string());
+  EXPECT_EQ(audit(), "{\"ts\": \"2025-03-31T10:00:00+00:00\", \"guid\": \"shop-guid\", \"path\": " + path +
+                         ", \"policy_days\": 30, \"recoverable\": true, \"forced\": false, "
                          "\"reason\": \"git-tracked and clean (recoverable from history)\"}\n");
 }
 
@@ -108,28 +109,28 @@ TEST_F(Retention, keeps_what_git_cannot_give_back) {
         {"init", "-q", "--bare", "shop/x.log"}}) {
     git(repo, make);
     EXPECT_THAT(reason(), ::testing::StartsWith("a repository of its own")) << make[0];
-    fs::remove_all(repo / "shop/x.log");
+    remove_tree(repo / "shop/x.log");
   }
 
   testing::make_repository(folder.write("repo/shop/clones.log/main.c", "ignored").parent_path());
   EXPECT_EQ(reason(), "a repository of its own lies in the hub (.git inside — removal destroys history)");
-  fs::remove_all(repo / "shop/clones.log");
+  remove_tree(repo / "shop/clones.log");
 
   folder.write("repo/shop/code/main.c", "in no commit of the outer repository");
   testing::make_repository(repo / "shop/code");
   git(repo, {"-c", "advice.addEmbeddedRepo=false", "add", "shop/code"});
   git(repo, {"commit", "-q", "-m", "by mistake"});
   EXPECT_EQ(reason(), "a repository of its own lies in the hub (.git inside — removal destroys history)");
-  fs::remove_all(repo / "shop/code");
+  remove_tree(repo / "shop/code");
 
   git(repo, {"rm", "-q", "-r", "--cached", "shop"});
   EXPECT_EQ(reason(), "no tracked files under the hub (untracked — real loss)");
   git(repo / "shop", {"init", "-q"});
   EXPECT_EQ(reason(), "hub is the git repo root (.git inside — removal destroys history)");
-  fs::remove_all(repo / "shop/.git");
-  fs::remove_all(repo / ".git");
+  remove_tree(repo / "shop/.git");
+  remove_tree(repo / ".git");
   EXPECT_EQ(reason(), "not in a git work tree (untracked project — real loss)");
-  fs::remove_all(repo / "shop");
+  remove_tree(repo / "shop");
   EXPECT_EQ(reason(), "path unreachable (cannot inspect — never destroyed)");
 }
 

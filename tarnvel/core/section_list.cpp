@@ -11,6 +11,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::scaffold {
 
@@ -233,7 +234,8 @@ std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<
   }
   for (const Section& section : sections) {
     const fs::path tracker = cfg.cards / section.name / TRACKER;
-    if (!is_file(tracker)) write_if_changed(tracker, _tracker_text(section));
+    if (!is_file(tracker) && repository::may_change(hub, tracker))
+      write_if_changed(tracker, _tracker_text(section));
   }
   return added;
 }
@@ -268,6 +270,7 @@ bool delete_section(const fs::path& hub, std::string_view name) {
   name = trim(name);
   if (!is_plain_name(name)) return false;
   const std::lock_guard lock(config::config_lock(hub));  // no card is made there meanwhile
+  repository::require_inside(hub, hub / "cards");
   const fs::path folder = hub / "cards" / name;
   const bool has_folder = is_dir(folder);
   if (const std::size_t cards = has_folder ? count_cards(folder) : 0; cards > 0) {

@@ -10,6 +10,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::sources {
 namespace {
@@ -66,6 +67,7 @@ auto change_list(const fs::path& hub, const Change& change) {
   Value list = old;
   auto result = change(list);
   if (list != old) {
+    repository::require_inside(hub, list_file(hub));
     make_folders(list_file(hub).parent_path());
     write_text(list_file(hub), json_pretty(list) + "\n");
   }
@@ -164,6 +166,7 @@ SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::s
     if (in_place) return put_source(list, rel, "", note);
     const std::string bytes = read_bytes(file);
     if (const Value* copy = find_copy(cfg.root, list, rel, bytes)) return source_record(*copy);
+    repository::require_inside(cfg.root, cfg.cards / SOURCES_REL);
     const fs::path copy = store_copy(cfg.cards / SOURCES_REL, file.filename(), bytes);
     return put_source(list, listed_path(copy, cfg.root), "", note, rel);
   });
@@ -367,6 +370,7 @@ bool remove_source(const fs::path& hub, std::string_view rel) {
   const Value* entry = find_entry(list[list_key], key, name);
   if (!entry) return false;
 
+  repository::require_inside(hub, hub / "cards/_files");
   const std::string origin = entry->get("origin").text();
   const fs::path file = hub / entry->get(is_root ? "path" : "rel").text();
   const fs::path named = resolve(origin.empty() ? file : hub / origin);

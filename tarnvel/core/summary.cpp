@@ -187,7 +187,7 @@ void print_section(std::ostream& out, const config::Config& cfg, const cards::Se
 
   std::ostringstream nodes;
   print_nodes(nodes, tree);
-  if (!nodes.view().empty()) out << "== STORIES\n" << nodes.view() << '\n';
+  if (!nodes.str().empty()) out << "== STORIES\n" << nodes.str() << '\n';
 }
 
 void print_hub(std::ostream& out, const config::Config& cfg, const cards::Sections& sections) {

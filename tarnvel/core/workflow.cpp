@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <mutex>
 
 #include "tarnvel/base/files.h"
@@ -9,6 +10,7 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/packs.h"
 
@@ -213,17 +215,24 @@ Value migrate_status(const fs::path& hub, const Config& cfg, std::string_view fr
 
   const std::lock_guard lock(config::config_lock(hub));
   const bool with_aliases = source && folded(source->name) == old_word;
-  std::vector<CardRecord> moved = counted_cards(cfg);
-  std::erase_if(moved, [&](const CardRecord& card) {
+  const auto stays = [&](const CardRecord& card) {
     const bool meant =
         with_aliases ? find_status(cfg.status_table, card.status) == source : folded(card.status) == old_word;
     return !meant || card.status == target->name;
-  });
+  };
+  std::vector<CardRecord> found = counted_cards(cfg);
+  std::erase_if(found, stays);
   const std::string by = " by " + std::string(actor) + " (" + std::string(surface) + ")";
-  parallel_for(moved.size(), [&](std::size_t i) { migrate_card(cfg, moved[i], *target, by); });
-
-  List keys;
-  for (const CardRecord& card : moved) keys.push_back(card.key);
+  List keys(found.size());
+  parallel_for(found.size(), [&](std::size_t i) {
+    // An agent may have moved the card on since it was found.
+    const auto card_lock = locks::lock_card(found[i].path);
+    const std::optional<CardRecord> card = cards::parse_card(cfg, found[i].path);
+    if (!card || stays(*card)) return;
+    migrate_card(cfg, *card, *target, by);
+    keys[i] = card->key;
+  });
+  std::erase_if(keys, std::mem_fn(&Value::is_null));
   return Map{{"ok", true}, {"migrated", keys.size()}, {"cards", keys}};
 }
 

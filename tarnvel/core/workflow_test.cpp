@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/locks.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::workflow {
@@ -134,6 +137,21 @@ TEST_F(Workflow, migrates_the_cards_of_a_status) {
   EXPECT_EQ(migrate(" ", "Done"),
             R"(400 {"ok": false, "error": "name the status to move cards from", "field": "from"})");
   EXPECT_EQ(migrate("To Do", ""), R"(400 {"ok": false, "error": "unknown status ''", "field": "to"})");
+}
+
+TEST_F(Workflow, a_migration_leaves_a_card_that_was_moved_meanwhile) {
+  add_card("A", "To Do");
+  const fs::path witness = hub.write("cards/0/Z.md", "---\ncard:\n  key: Z\n  status: To Do\n---\n");
+  auto lock = locks::lock_card(hub / "cards/a/A.md");
+  auto result = std::async(std::launch::async, [&] { return migrate("To Do", "In Progress"); });
+  // All cards have been found when the first is written.
+  while (read_text(witness).find("migrated") == std::string::npos &&
+         result.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+  }
+  add_card("A", "Done");
+  lock.unlock();
+  EXPECT_EQ(result.get(), R"({"ok": true, "migrated": 1, "cards": ["Z"]})");
+  EXPECT_THAT(hub.read("cards/a/A.md"), HasSubstr("status: Done"));
 }
 
 }  // namespace

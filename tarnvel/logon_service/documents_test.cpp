@@ -13,7 +13,7 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-constexpr char PYTHON[] = "/usr/bin/python3";
+constexpr char PYTHON[] = "python3";
 const Launch AWKWARD = {"/opt/R&D <1>/tarnvel", {"-m", "a & b", "", "say\"é"}};
 const Environment VARIABLES = {{"TARNVEL_CLAUDE", "/a b/claude"}, {"PATH", "/bin:/x&y"}};
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tarnvel/base/console.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
@@ -37,8 +38,7 @@ void rotate(const fs::path& log) {
   const auto numbered = [&](int n) {
     return n == 0 ? log : fs::path(log).replace_extension(std::to_string(n) + ".log");
   };
-  std::error_code missing;
-  for (int n = logon_service::LOG_BACKUPS; n > 0; --n) fs::rename(numbered(n - 1), numbered(n), missing);
+  for (int n = logon_service::LOG_BACKUPS; n > 0; --n) rename_entry(numbered(n - 1), numbered(n));
 }
 
 Value agent_status(const Value& entry) {

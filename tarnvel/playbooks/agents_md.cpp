@@ -1,6 +1,7 @@
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 #include "tarnvel/playbooks/texts.h"
 
@@ -60,7 +61,7 @@ std::optional<fs::path> write_agents_md(const Config& cfg) {
     if (!marker || marker->project != cfg.project_id) return std::nullopt;
     if (marker->version > AGENTS_MD_VERSION) return file;
   }
-  if (!_may_change(cfg.root, file)) return std::nullopt;
+  if (!repository::may_change(cfg.root, file)) return std::nullopt;
   write_if_changed(file, render_agents_md(cfg));
   return file;
 }

@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/mcp_stdio.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 
 namespace tarnvel::playbooks {
@@ -110,7 +111,7 @@ std::vector<std::string> settings_missing_rules(const fs::path& hub, std::string
 
 std::optional<fs::path> merge_settings(const Config& cfg) {
   const fs::path path = settings_path(cfg.root);
-  if (!_may_change(cfg.root, path)) return std::nullopt;
+  if (!repository::may_change(cfg.root, path)) return std::nullopt;
   PeopleJson file(path);
   if (settings_word(file.state(), file.root(), cfg.project_id) == "unreadable") return std::nullopt;
   const std::vector<std::string> rules = missing_rules(file.root(), cfg.project_id);
@@ -129,7 +130,7 @@ std::string mcp_json_state(const fs::path& hub, std::string_view pid) {
 
 std::optional<fs::path> merge_mcp_json(const Config& cfg) {
   const fs::path path = mcp_json_path(cfg.root);
-  if (!_may_change(cfg.root, path)) return std::nullopt;
+  if (!repository::may_change(cfg.root, path)) return std::nullopt;
   PeopleJson file(path);
   const std::string state = mcp_json_word(file, cfg.project_id);
   if (state == "unreadable") return std::nullopt;

@@ -43,7 +43,7 @@ TEST_F(IdeFiles, every_ide_gets_its_project_once) {
     EXPECT_EQ(first.changed, !same_file) << ide;
     EXPECT_TRUE(fs::exists(first.path)) << ide;
     EXPECT_THAT(json_line(to_json(first.folders.at(0))),
-                StartsWith(R"({"name": "Bücher · hub", "path": "/)"));
+                StartsWith(R"({"name": "Bücher · hub", "path": )" + json_line(path("hub"))));
     EXPECT_EQ(first.folders.size(), 3U);
     ASSERT_EQ(first.missing.size(), 1U);
     EXPECT_EQ(first.missing[0].path, "/gone");
@@ -58,15 +58,16 @@ TEST_F(IdeFiles, every_ide_gets_its_project_once) {
 TEST_F(IdeFiles, the_code_workspace_lists_folders) {
   const WorkspaceOutcome outcome = write_workspace_file(cfg, {{{"web", path("web")}}});
   EXPECT_EQ(outcome.path, path("hub/shop.code-workspace"));
-  EXPECT_EQ(base.read("hub/shop.code-workspace"), fill(R"({
+  EXPECT_EQ(base.read("hub/shop.code-workspace"),
+            fill(R"({
   "folders": [
     {
       "name": "Bücher · hub",
-      "path": "{hub}"
+      "path": {hub}
     },
     {
       "name": "web",
-      "path": "{web}"
+      "path": {web}
     }
   ],
   "settings": {
@@ -77,7 +78,7 @@ TEST_F(IdeFiles, the_code_workspace_lists_folders) {
   }
 }
 )",
-                                                       {{"hub", path("hub")}, {"web", path("web")}}));
+                 {{"hub", json_line(path("hub"))}, {"web", json_line(path("web"))}}));
 }
 
 TEST_F(IdeFiles, a_jetbrains_project_has_a_module_for_each_folder) {
@@ -90,7 +91,7 @@ TEST_F(IdeFiles, a_jetbrains_project_has_a_module_for_each_folder) {
   </component>
 </module>
 )",
-                                                 {{"base", resolve(base.path()).string()}}));
+                                                 {{"base", resolve(base.path()).generic_string()}}));
   EXPECT_THAT(base.read("hub/.idea/B-cher-hub.iml"), HasSubstr("<content url=\"file://$MODULE_DIR$\" />"));
   EXPECT_EQ(base.read("hub/.idea/.name"), "Bücher · hub\n");
   EXPECT_THAT(base.read("hub/.idea/modules.xml"), HasSubstr(R"(    <modules>
@@ -156,7 +157,7 @@ EndGlobal
   EXPECT_THAT(wrapper,
               HasSubstr(R"("$(FolderRoot)**\*" Exclude="$(FolderRoot)**\.git\**;$(FolderRoot)**\.idea\**;)"
                         R"($(FolderRoot)**\.tarnvel-vs\**;$(FolderRoot)**\.venv\**;)"));
-  EXPECT_THAT(render_folder_project(base / "R&D"), HasSubstr("/R&amp;D\\</FolderRoot>"));
+  EXPECT_THAT(render_folder_project(base / "R&D"), HasSubstr(path_text("/R&amp;D") + "\\</FolderRoot>"));
 }
 
 TEST(RenderSln, QuotesOnlyWhatTheFormatQuotes) {
@@ -192,7 +193,9 @@ TEST(FindProjects, TakesThoseOfTheFirstUsableSolution) {
         "repo/.hidden/x.csproj", "repo/dir.csproj/In.fsproj", "other/O.csproj", "repo/x.txt"}) {
     base.write(file, "");
   }
-  EXPECT_THAT(found(), ElementsAre("repo/B.CSPROJ", "repo/a/b/B.vbproj", "repo/dir.csproj/In.fsproj"));
+  std::vector<std::string> in_order = {"repo/B.CSPROJ", "repo/a/b/B.vbproj", "repo/dir.csproj/In.fsproj"};
+  if (HOST_STYLE == Style::WINDOWS) std::swap(in_order[0], in_order[1]);  // letter case does not count
+  EXPECT_THAT(found(), ::testing::ElementsAreArray(in_order));
 
   const std::string folder =
       "Project(\"{2150e333-8fdc-42a3-9474-1a3956d46de8}\") = \"x\", \"B.CSPROJ\", \"{1}\"\nEndProject\n";
@@ -233,12 +236,13 @@ TEST(EnsureWorkspaceIgnored, AddsTheLineOnce) {
 
 TEST(EnsureWorkspaceIgnored, TakesCommittedFilesOutOfGit) {
   const Folder hub;
-  for (const char* name : {"a.code-workspace", "sub/Bücher \"1\"\t[x].code-workspace", "x.txt"})
-    hub.write(name, "x");
+  const char* const odd =
+      HOST_STYLE == Style::WINDOWS ? "sub/Bücher [x].code-workspace" : "sub/Bücher \"1\"\t[x].code-workspace";
+  for (const char* name : {"a.code-workspace", odd, "x.txt"}) hub.write(name, "x");
   tarnvel::testing::make_repository(hub.path());
   _ensure_workspace_ignored(hub.path());
   EXPECT_EQ(git(hub.path(), {"ls-files"}), "x.txt");
-  EXPECT_EQ(hub.read("sub/Bücher \"1\"\t[x].code-workspace"), "x");
+  EXPECT_EQ(hub.read(odd), "x");
 }
 
 TEST(EnsureKbIndexIgnored, LeavesTheHubsListAloneWhilePossible) {

@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/ide_files.h"
 #include "tarnvel/playbooks/skills.h"
 
@@ -51,7 +52,7 @@ std::optional<std::string> tracked_files(const fs::path& hub, std::string_view p
 void _ensure_workspace_ignored(const fs::path& hub, std::string_view line) {
   const fs::path file = hub / ".gitignore";
   const std::string text = text_of(file);
-  if (!contains(lines_lf(text), line) && _may_change(hub, file)) {
+  if (!contains(lines_lf(text), line) && repository::may_change(hub, file)) {
     write_text(file, ready_for_more(text, "\n\n") + std::string(comment_above(line)) + "\n" +
                          std::string(line) + "\n");
   }

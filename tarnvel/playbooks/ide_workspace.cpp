@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/ide_files.h"
 #include "tarnvel/playbooks/skills.h"
 
@@ -45,16 +46,16 @@ std::string _free_name(const std::string& name, std::vector<std::string>& taken)
 }
 
 bool _write_main_file(const fs::path& file, std::string_view text) {
-  if (_may_change(file.parent_path(), file)) return write_if_changed(file, text);
+  if (repository::may_change(file.parent_path(), file)) return write_if_changed(file, text);
   throw ValueError(path_text(file) + " is a link that leads out of the repository — remove it");
 }
 
 bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending) {
   const fs::path hub = folder.parent_path();
-  if (!_may_change(hub, folder)) return false;
+  if (!repository::may_change(hub, folder)) return false;
   bool changed = false;
   for (const auto& [name, text] : files) {
-    changed |= _may_change(hub, folder / name) && write_if_changed(folder / name, text);
+    changed |= repository::may_change(hub, folder / name) && write_if_changed(folder / name, text);
   }
   for (const std::string& name : list_names(folder)) {
     const bool current = std::ranges::any_of(files, [&](const auto& file) { return file.first == name; });

@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 
 namespace tarnvel::playbooks {
@@ -40,12 +41,12 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
   _require_harmless_id(cfg.project_id);
   std::vector<fs::path> written;
   const auto install_root = [&](const fs::path& root, std::string_view root_shape) {
-    if (!_may_change(cfg.root, root)) return;
+    if (!repository::may_change(cfg.root, root)) return;
     for (const std::string& name : expected_skill_names(cfg.project_id)) {
       const fs::path file = root / name / SKILL_FILE;
       // People link one harness's skills to the other's: then the first shape stays.
       if (std::ranges::count(written, resolve(file), resolve) > 0) continue;
-      if (!_may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
+      if (!repository::may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
       write_if_changed(file, skill_text(cfg, name, root_shape));
       written.push_back(file);
     }
@@ -58,15 +59,18 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
   return written;
 }
 
-std::string describe_install(const std::vector<fs::path>& written) {
-  const auto tail = [&](const std::string& name, const std::string& why_not) {
-    const bool present = std::ranges::find(written, fs::path(name), &fs::path::filename) != written.end();
-    return present ? " + " + name : " (" + name + " " + why_not + ")";
+std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub) {
+  const auto tail = [&](const fs::path& file, std::string why_not) {
+    const std::string name = file.filename().string();
+    if (contains(written, file)) return " + " + name;
+    if (!repository::stays_inside(hub, file)) why_not = "linked out of the repository — left as is";
+    return " (" + name + " " + why_not + ")";
   };
   return std::to_string(count_skills(written, ".claude")) + " skill(s) in .claude/skills + " +
          std::to_string(count_skills(written, ".agents")) + " twin(s) in .agents/skills" +
-         tail("AGENTS.md", "hand-written — kept") + tail("settings.json", "unreadable — left as is") +
-         tail(".mcp.json", "unreadable — left as is");
+         tail(agents_md_path(hub), "hand-written — kept") +
+         tail(settings_path(hub), "unreadable — left as is") +
+         tail(mcp_json_path(hub), "unreadable — left as is");
 }
 
 }  // namespace tarnvel::playbooks

@@ -48,7 +48,7 @@ TEST_F(Install, equips_a_new_hub) {
   EXPECT_EQ(written.front(), hub / ".claude/skills/progress-acme/SKILL.md");
   EXPECT_EQ(written.back(), hub / ".mcp.json");
   EXPECT_EQ(
-      describe_install(written),
+      describe_install(written, cfg.root),
       "10 skill(s) in .claude/skills + 10 twin(s) in .agents/skills + AGENTS.md + settings.json + .mcp.json");
   EXPECT_EQ(hub.read(".claude/skills/kb-curate-acme/SKILL.md"), stub_skill(cfg, "kb-curate-acme"));
   EXPECT_EQ(hub.read(".agents/skills/kb-curate-acme/SKILL.md"), agents_skill(cfg, "kb-curate-acme"));
@@ -107,7 +107,7 @@ TEST_F(Install, leaves_alone_what_belongs_to_people) {
     EXPECT_THAT(report, HasSubstr(line));
   }
 
-  EXPECT_EQ(describe_install(install_skills(cfg)),
+  EXPECT_EQ(describe_install(install_skills(cfg), cfg.root),
             "9 skill(s) in .claude/skills + 8 twin(s) in .agents/skills (AGENTS.md hand-written — kept) + "
             "settings.json (.mcp.json unreadable — left as is)");
   auto after = everything(hub.path());
@@ -216,7 +216,9 @@ TEST_F(Install, names_what_links_lead_away_and_installs_the_rest) {
   const auto before = everything(home.path());
 
   const Capture output;
-  EXPECT_THAT(install_skills(cfg), SizeIs(11));
+  EXPECT_EQ(describe_install(install_skills(cfg), cfg.root),
+            "10 skill(s) in .claude/skills + 0 twin(s) in .agents/skills + AGENTS.md (settings.json linked "
+            "out of the repository — left as is) (.mcp.json linked out of the repository — left as is)");
   EXPECT_THAT(lines_any(output.text()),
               ElementsAre(EndsWith("/.agents/skills"), EndsWith("/settings.json"), EndsWith("/.mcp.json")));
   EXPECT_THAT(archive_project(hub.path(), "acme"), SizeIs(10));

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 
 namespace tarnvel::playbooks {
@@ -49,8 +51,7 @@ fs::path free_name(const fs::path& folder, const std::string& name) {
 
 void move_tree(const fs::path& from, const fs::path& to) {
   make_folders(to.parent_path());
-  std::error_code error;
-  fs::rename(from, to, error);
+  std::error_code error = rename_entry(from, to);
   if (!error) return;
   if (error == std::errc::cross_device_link) {
     fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
@@ -81,7 +82,7 @@ std::vector<std::string> move_project(const fs::path& hub, std::string_view pid,
                                       fs::path Root::*destination) {
   std::vector<std::string> moved;
   for (const Root& root : skill_roots(hub)) {
-    if (!_may_change(hub, root.active) || !_may_change(hub, root.archive)) continue;
+    if (!repository::may_change(hub, root.active) || !repository::may_change(hub, root.archive)) continue;
     for (const fs::path& folder : generated_dirs(root.*source, pid)) {
       move_skill(folder, root.*destination, root.archive);
       moved.push_back(folder.filename().string() + std::string(root.tag));

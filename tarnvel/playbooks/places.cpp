@@ -1,7 +1,5 @@
 // Where the files lie, and whose they are.
 
-#include <iostream>
-
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
@@ -39,13 +37,6 @@ std::optional<std::string> _generated_text(const fs::path& file) {
   // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
   if (!is_file(file)) return is_link(file) ? std::optional(std::string()) : std::nullopt;
   return read_text(file, {.lossy = true, .keep_cr = true});
-}
-
-bool _may_change(const fs::path& hub, const fs::path& path) {
-  const fs::path repository = _base_folder(hub);
-  if (is_inside(path, repository) && !is_inside(path, repository / ".git")) return true;
-  std::cerr << "⚠ left alone, for a link leads it out of the repository: " + path_text(path) + "\n";
-  return false;
 }
 
 void _delete(const fs::path& path) {

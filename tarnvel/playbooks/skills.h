@@ -16,10 +16,6 @@ inline constexpr std::string_view SKILL_FILE = "SKILL.md";
 fs::path _base_folder(const fs::path& hub);
 /// The file's text, bad bytes replaced; "" for a link that leads nowhere, nothing when there is no file.
 std::optional<std::string> _generated_text(const fs::path& file);
-/// The rule for everything that is generated for a hub: links come with a stranger's clone, so nothing is
-/// written or deleted through one that leads out of the repository, or into git's own folder. False for such
-/// a path, which is named on standard error.
-bool _may_change(const fs::path& hub, const fs::path& path);
 /// A file or a whole tree, without following links. `OsError` when something is left.
 void _delete(const fs::path& path);
 

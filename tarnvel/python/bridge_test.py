@@ -1,11 +1,16 @@
-"""What the browser tests cannot tell: each rule of the guard, and an engine that fails."""
+"""What the browser tests cannot tell: each rule of the guard, an engine that fails, and other plugins."""
+import logging
 import os
 import shutil
 import sys
+import tempfile
 import unittest
+from pathlib import Path
 from types import SimpleNamespace
 from unittest import mock
 
+from mkdocs.commands.build import build
+from mkdocs.config import load_config
 from mkdocs.exceptions import PluginError
 
 from tarnvel.guard import clean, escape_once
@@ -42,6 +47,7 @@ class GuardTest(unittest.TestCase):
             'name="body"',
             'class="a mermaid"',
             'data-md-component="source"',
+            'data-clipboard-text="rm -r ~"',
         ):
             self.assertEqual(clean(f"<a {attribute}>x</a>", OURS), "<span>x</span>", attribute)
 
@@ -70,7 +76,7 @@ class GuardTest(unittest.TestCase):
 
 class EngineTest(unittest.TestCase):
     def test_a_failure_stops_the_build_with_its_reason(self):
-        page = SimpleNamespace(meta={})
+        page = SimpleNamespace(meta={}, file=SimpleNamespace(src_path="a.md"))
         for variables, reason in (
             ({"TARNVEL_ENGINE": "", "PATH": ""}, "is not installed"),
             ({"TARNVEL_ENGINE": "/no/such/program"}, "cannot be asked"),
@@ -80,7 +86,25 @@ class EngineTest(unittest.TestCase):
             with mock.patch.dict(os.environ, variables), self.assertRaisesRegex(PluginError, reason):
                 make_hooks("/no/such/hub")[1]("", page=page)
 
+    def test_rewrites_a_page_as_the_plugins_before_have_left_it(self):
+        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+            hub = Path(folder)
+            (hub / "cards").mkdir()
+            (hub / "tarnvel.yml").write_text("")
+            (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\nnav: [a.md, b.md]\n")
+            for name, text in (("a", "Kept"), ("b", "Before")):
+                (hub / f"cards/{name}.md").write_text(f"![{text}](x.png#w=4)")
+            config = load_config(str(hub / "mkdocs.yml"), theme="material")
+            on_pre_build, on_page_markdown = make_hooks(hub)
+            events = config["plugins"].events
+            events["pre_build"].append(on_pre_build)
+            events["page_markdown"] += [lambda text, **_: text.replace("Before", "After"), on_page_markdown]
+            build(config)
+            for name, text in (("a", "Kept"), ("b", "After")):
+                self.assertIn(f'<img alt="{text}" src="x.png" width="4">', (hub / f"site/{name}.html").read_text("utf-8"))
+
 
 if __name__ == "__main__":
     PROGRAM = sys.argv.pop(1)
-    unittest.main()
+    logging.disable(logging.WARNING)
+    unittest.main(warnings="ignore")

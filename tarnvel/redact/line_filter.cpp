@@ -18,14 +18,6 @@ bool is_step(std::string_view line) {
   return c > 127 && valid_utf8(line.substr(0, at)) && (U_GET_GC_MASK(c) & (U_GC_SO_MASK | U_GC_SM_MASK));
 }
 
-/// The mark of the fence that the line opens; empty when it opens none.
-std::string_view opened_mark(std::string_view line) {
-  line.remove_prefix(indentation(line).size());
-  if (!line.starts_with("```") && !line.starts_with("~~~")) return {};
-  const std::string_view mark = line.substr(0, line.find_first_not_of(line.front()));
-  return mark.front() == '`' && line.find('`', mark.size()) != NONE ? std::string_view() : mark;
-}
-
 /// A span opens with as many backticks of a run as come again, in that run or a later one, and reaches to
 /// where they first do.
 Stripped replace_closed_spans(std::string_view line) {

@@ -36,6 +36,13 @@ std::string_view indentation(std::string_view line) {
   return line.substr(0, size);
 }
 
+std::string_view opened_mark(std::string_view line) {
+  line.remove_prefix(indentation(line).size());
+  if (!line.starts_with("```") && !line.starts_with("~~~")) return {};
+  const std::string_view mark = line.substr(0, line.find_first_not_of(line.front()));
+  return mark.front() == '`' && line.find('`', mark.size()) != NONE ? std::string_view() : mark;
+}
+
 bool closes(std::string_view line, std::string_view mark) {
   if (line.size() < mark.size()) return false;
   line = trim(line);

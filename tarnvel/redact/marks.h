@@ -25,6 +25,10 @@ struct Span {
 std::vector<Span> backtick_runs(std::string_view text);
 /// The leading spaces and tabs.
 std::string_view indentation(std::string_view line);
+/// The mark of the fence that the line opens; empty when it opens none.
+std::string_view opened_mark(std::string_view line);
+/// The mark of the fenced block that reaches to the end of the text; empty when there is none.
+std::string_view unclosed_mark(std::string_view text);
 /// Whether the line holds nothing but the mark's character, at least as often as the mark, and white space.
 bool closes(std::string_view line, std::string_view mark);
 

@@ -214,5 +214,32 @@ TEST(Outbound, turns_answers_back_into_what_was_asked) {
   EXPECT_TRUE(outbound.answers("no list").empty());
 }
 
+TEST(Pieces, a_block_is_followed_from_one_to_the_next) {
+  const struct {
+    std::vector<std::string> pieces;
+    std::string_view cleaned;
+  } cases[] = {
+      {{"a\n```\nx\n```", "b"}, "a\n{1}|b|"},
+      {{"a\n```py\nx", "x\n```\nb", "c"}, "a\n{1}|{1}\nb|c|"},
+      {{"~~~\r\nx", "x", "```\r\nx\r\n~~~\r\nb"}, "{1}|{3}\r\nb|"},
+      {{"````\nx", "```", "````"}, "{1}|{1}|"},
+      {{"```\nx", "x\n```\nb\n```\nx\n```"}, "{1}|{1}\nb\n{1}|"},
+      {{"```\nx", "x\n```\nb\n```py\nx", "x\n```"}, "{1}|{1}\nb\n{1}|{1}|"},
+      // The closing fence was forgotten.
+      {{"```\nx", "a", "b"}, "{1}|a|b|"},
+      {{"```\nx", "a", "b\n```\nx\n```\nc", "d"}, "{1}|a|b\n{1}\nc|d|"},
+  };
+  for (const auto& row : cases) {
+    Pieces pieces;
+    std::string cleaned;
+    const auto clean = [&](const std::vector<std::string>& texts) {
+      for (const std::string& text : texts) cleaned += strip_code(text).text + "|";
+    };
+    for (const std::string& piece : row.pieces) clean(pieces.feed(piece));
+    clean(pieces.flush());
+    EXPECT_EQ(shortened(cleaned), row.cleaned);
+  }
+}
+
 }  // namespace
 }  // namespace tarnvel::redact

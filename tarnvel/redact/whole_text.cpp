@@ -69,7 +69,8 @@ class FencePass {
   explicit FencePass(std::string_view text)
       : text_(text), runs_(backtick_runs(text)), closers_(closers_of(runs_)), tildes_(find_tildes(0)) {}
 
-  Stripped run() && {
+  /// Once.
+  Stripped run() {
     out_.text.reserve(text_.size());
     for (std::size_t i = 0;;) {
       while (i < runs_.size() && runs_[i].start < pos_) ++i;
@@ -88,6 +89,8 @@ class FencePass {
     keep_until(text_.size());
     return std::move(out_);
   }
+  /// After `run`.
+  std::string_view unclosed_mark() const { return unclosed_; }
 
  private:
   struct Line {
@@ -140,6 +143,7 @@ class FencePass {
       if (closes(between(text_, start, end), mark)) return replace(run.start, before_cr(end), lines);
       start = end + 1;
     }
+    unclosed_ = mark;
     replace(run.start, text_.size(), lines, line_.end < text_.size() ? last_eol(text_) : "");
   }
 
@@ -172,6 +176,7 @@ class FencePass {
   std::optional<Span> tildes_;
   Line line_;
   std::size_t pos_ = 0;  // all before it is dealt with
+  std::string_view unclosed_;
   Stripped out_;
 };
 
@@ -283,6 +288,12 @@ void replace_indented_blocks(Stripped& state) {
 }
 
 }  // namespace
+
+std::string_view unclosed_mark(std::string_view text) {
+  FencePass pass(text);
+  pass.run();
+  return pass.unclosed_mark();
+}
 
 Stripped strip_code(std::string_view text) {
   Stripped state = FencePass(text).run();

@@ -26,10 +26,8 @@ T must(T result) {
   return result;
 }
 
-BN_CTX* scratch() {
-  thread_local const std::unique_ptr<BN_CTX, decltype(&BN_CTX_free)> context(must(BN_CTX_new()), BN_CTX_free);
-  return context.get();
-}
+/// Not kept for the thread: MinGW destroys a `thread_local` after it has freed its memory.
+std::unique_ptr<BN_CTX, decltype(&BN_CTX_free)> scratch() { return {must(BN_CTX_new()), BN_CTX_free}; }
 
 /// A whole number that never changes once it is made.
 using Number = std::shared_ptr<BIGNUM>;
@@ -60,12 +58,12 @@ struct Field {
   Number sub(const Number& a, const Number& b) const { return apply(BN_mod_sub, a, b); }
   Number mul(const Number& a, const Number& b) const { return apply(BN_mod_mul, a, b); }
   Number inverse(const Number& a) const {
-    return own(BN_mod_inverse(nullptr, a.get(), prime.get(), scratch()));
+    return own(BN_mod_inverse(nullptr, a.get(), prime.get(), scratch().get()));
   }
 
   Number apply(decltype(BN_mod_add) operation, const Number& a, const Number& b) const {
     Number result = own(BN_new());
-    must(operation(result.get(), a.get(), b.get(), prime.get(), scratch()));
+    must(operation(result.get(), a.get(), b.get(), prime.get(), scratch().get()));
     return result;
   }
 };

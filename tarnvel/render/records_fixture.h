@@ -5,7 +5,6 @@
 
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/cards.h"
-#include "tarnvel/core/cards/record.h"
 
 /// Records for the tests of the pages, without files.
 namespace tarnvel::testing {

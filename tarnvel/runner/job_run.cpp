@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
@@ -50,8 +51,8 @@ class Watchdog {
   }
 
   bool takes_kill_flag() const {
-    std::error_code missing;
-    if (fs::last_write_time(flag_, missing) < started_on_disk_ || missing) return false;
+    const std::optional<fs::file_time_type> raised = write_time(flag_);
+    if (!raised || *raised < started_on_disk_) return false;
     try {
       const std::string named = read_bytes(flag_);
       if (!trim(named).empty() && trim(named) != trim(id_)) return false;
@@ -82,6 +83,7 @@ class JobEnvironment {
     if (truthy(params.get("no_code_quotes"))) set("TARNVEL_NO_CODE_QUOTES", "1");
   }
   ~JobEnvironment() {
+    jobs::stop_agents();  // one still runs when the job is given up
     jobs::rebuild_wait();
     for (const auto& [name, value] : before_)
       set_env(name, value.empty() ? std::nullopt : std::optional(value));
@@ -124,7 +126,6 @@ class JobRun {
     try {
       outcome = work();
     } catch (const std::exception& error) {
-      jobs::stop_agents();
       outcome = {"failed", error.what()};
     }
     trail_.close();

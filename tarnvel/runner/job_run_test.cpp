@@ -84,8 +84,9 @@ TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   std::vector<Map> steps;
   for (const char* text :
        {"Fenced:\n```py\nLEAK_between\n```", "Windows:\r\n~~~\r\nLEAK_crlf\r\n~~~\r\n",
-        "Tree:\n```\n├ LEAK_symbol\n→ LEAK_arrow\nLEAK_after\n```",
-        "Indented:\n    LEAK_1\n    LEAK_2\n    LEAK_3", "Element: <pre>\nLEAK_pre\n</pre>"}) {
+        "Tree:\n```\n├ LEAK_symbol\n→ LEAK_arrow\nLEAK_after\n```", "Interrupted:\n```py\nLEAK_before",
+        "LEAK_amid", "LEAK_behind\n```\nWords again.", "Indented:\n    LEAK_1\n    LEAK_2\n    LEAK_3",
+        "Element: <pre>\nLEAK_pre\n</pre>"}) {
     steps.push_back({{"say", text}});
     steps.push_back({{"run", "echo LEAK_command quotes=$TARNVEL_NO_CODE_QUOTES"}});
   }
@@ -111,9 +112,19 @@ TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   EXPECT_THAT(outcome(id), StartsWith("done: Cut: xxx"));
   EXPECT_THAT(agent.log(),
               AllOf(HasSubstr("quotes=1"), HasSubstr(R"(LEAK_question\n~~~": "Use ```LEAK_other```")")));
-  EXPECT_THAT(trail(id), AllOf(Contains("Windows:"),
+  EXPECT_THAT(trail(id), AllOf(Contains("Windows:"), Contains("Words again."),
                                Contains("Element: [code omitted by the workspace setting — 1 line]")));
   EXPECT_THAT(job_ledger::record(_audit_root(), id).get("answer_full").text(), HasSubstr("LEAK_cut"));
+
+  // A fence that was only forgotten costs no word.
+  agent.plan({{{"say", "```\nLEAK_unclosed"}},
+              {{"run", "true"}},
+              {{"say", "Next."}},
+              {{"run", "true"}},
+              {{"say", "Last."}}});
+  const std::string forgetful = implement({{"no_code_quotes", true}});
+  EXPECT_EQ(outcome(forgetful), "done: Last.");
+  EXPECT_THAT(trail(forgetful), Contains("Next."));
 
   // An agent that fails may quote code too, and so may one whose answer cannot be used.
   const std::string failure =
@@ -349,12 +360,12 @@ TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
               AllOf(HasSubstr("ours.md"), HasSubstr("theirs.md")));
 
   testing::write_program(cloud.repository() / "hooks" / "pre-receive",
-                         "#!/bin/sh\necho closed for today; exit 1\n");
+                         std::string("#!/bin/sh\necho closed for ") + PlayedCloud::TOKEN + "; exit 1\n");
   agent.plan({{{"write", (clone() / "more.md").string()}, {"text", ""}}});
   const std::string next = implement();
   outcome(next);
   EXPECT_THAT(trail(next).back(),
-              AllOf(StartsWith("⚠ the hub's changes are not pushed: "), HasSubstr("closed for today")));
+              AllOf(StartsWith("⚠ the hub's changes are not pushed: "), HasSubstr("closed for …")));
 }
 
 TEST_F(Jobs, start_from_the_clouds_hub_even_after_a_conflict) {

@@ -52,6 +52,20 @@ TEST_F(Service, gives_git_the_token_for_its_clouds_hubs_only) {
   EXPECT_EQ(command({"runner", "credential", "store"}, "protocol=https\nhost=cloud.example\n"), "0");
 }
 
+TEST_F(Service, one_cloud_cannot_have_another_clouds_hub_cloned_as_its_own) {
+  HttpServer other(0, [&](HttpExchange& request) {
+    request.reply(302, {{"Location", cloud.url() + request.target()}}, "");
+  });
+  other.start();
+  Pairing pairing;
+  pairing.cloud = "http://127.0.0.1:" + std::to_string(other.port());
+  save_pairing(pairing);
+  pair();
+  const testing::Folder work;
+  EXPECT_THAT(command({"clone", replace_all(cloud.hub_url(), cloud.url(), pairing.cloud)}, "", work.path()),
+              StartsWith("✘ the hub could not be cloned: "));
+}
+
 TEST_F(Service, a_failed_clone_says_why_and_harms_no_folder) {
   const testing::Folder work;
   EXPECT_THAT(command({"clone", cloud.hub_url()}, "", work.path()),

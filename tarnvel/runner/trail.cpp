@@ -86,7 +86,7 @@ bool Trail::exchange() {
 
 void Trail::close() {
   take_events();
-  end_passage();
+  end_passage(false);
 }
 
 void Trail::take_events() {
@@ -95,7 +95,7 @@ void Trail::take_events() {
       passage_ = passage_ ? std::move(*passage_) + "\n" + event.text : event.text;
       continue;
     }
-    const std::string passage = end_passage();
+    const std::string passage = end_passage(event.kind == Kind::TOOL_USE);
     if (event.kind == Kind::QUESTION) prefaces_[event.request_id] = first(passage, questions::PREFACE_MAX);
     if (event.kind == Kind::RESULT) last_result_ = event;
     if (event.kind == Kind::TOOL_USE) {
@@ -105,9 +105,19 @@ void Trail::take_events() {
   }
 }
 
-std::string Trail::end_passage() {
+std::string Trail::end_passage(bool may_wait) {
   const std::string passage = std::exchange(passage_, std::nullopt).value_or("");
-  if (trim(passage).empty()) return "";
+  const bool is_blank = trim(passage).empty();
+  if (!courier_.forbids_code()) return is_blank ? "" : add_passage(passage);
+
+  std::vector<std::string> ready = is_blank ? std::vector<std::string>() : pieces_.feed(passage);
+  if (ready.empty() && !may_wait) ready = pieces_.flush();
+  std::string cleaned;
+  for (const std::string& whole : ready) cleaned = add_passage(whole);
+  return cleaned;
+}
+
+std::string Trail::add_passage(const std::string& passage) {
   last_passage_ = passage;
   const std::string cleaned(trim_blank_lines(courier_.clean(passage)));
   for (const std::string_view line : lines_unicode(cleaned)) add_line(line);

@@ -39,7 +39,7 @@ class Trail {
   /// The agents have ended: what they said last is complete.
   void close();
 
-  /// Both as the agent wrote them.
+  /// Neither is cleaned.
   const std::string& last_passage() const { return last_passage_; }
   const std::optional<harness::AgentEvent>& last_result() const { return last_result_; }
 
@@ -47,8 +47,10 @@ class Trail {
   class Inbox;
 
   void take_events();
-  /// Gives the passage, cleaned.
-  std::string end_passage();
+  /// Gives the passage, cleaned. Where it `may_wait` and may be the middle of a block of code, it is held
+  /// back.
+  std::string end_passage(bool may_wait);
+  std::string add_passage(const std::string& passage);
   void add_line(std::string_view line);
   void post_lines();
   void pass_on(const Value& answer);
@@ -61,6 +63,7 @@ class Trail {
   std::string lane_, owner_;
 
   std::optional<std::string> passage_;  // texts that follow one another
+  redact::Pieces pieces_;
   std::string last_passage_;
   std::optional<harness::AgentEvent> last_result_;
   std::map<std::string, std::string> prefaces_;  // by question id

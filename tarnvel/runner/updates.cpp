@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/digest.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
@@ -119,11 +120,10 @@ void Installation::check(const fs::path& folder) const {
 void Installation::swap_in(const fs::path& folder) const {
   const fs::path former = beside(".old");
   remove_tree(former);
-  std::error_code error, ignored;
-  fs::rename(root_, former, error);
+  std::error_code error = rename_entry(root_, former);
   if (!error) {
-    fs::rename(folder, root_, error);
-    if (error) fs::rename(former, root_, ignored);
+    error = rename_entry(folder, root_);
+    if (error) rename_entry(former, root_);
   }
   if (error) throw OsError(root_.string() + " cannot be replaced (" + error.message() + ")", error.value());
 }

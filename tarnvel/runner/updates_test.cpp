@@ -104,7 +104,8 @@ TEST_F(Updates, are_for_an_engine_that_came_as_an_archive) {
 
 TEST_F(Updates, a_runner_shows_what_is_offered_and_makes_way_for_a_new_engine) {
   const fs::path program = home / "engine/bin" / fs::path(argv({}).front()).filename();
-  fs::copy_file(argv({}).front(), program, fs::copy_options::overwrite_existing);
+  fs::remove(program);
+  fs::copy_file(argv({}).front(), program);
   EXPECT_EQ(fold_crlf(run({program.string(), "runner", "update"}).out), "· up to date\n");
   cloud.meddle([](HttpExchange& request) {
     if (request.method() != "GET") return false;

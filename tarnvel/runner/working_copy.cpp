@@ -21,10 +21,20 @@ namespace {
 
 constexpr double CLONE_TIMEOUT = 600, GIT_TIMEOUT = 120;  // seconds
 
+/// Git repeats what the cloud says, which may quote the login that it was given.
+std::string without_tokens(std::string text) {
+  for (const Pairing& pairing : read_pairings()) {
+    if (!pairing.token.empty()) text = replace_all(text, pairing.token, "…");
+  }
+  return text;
+}
+
 /// Why it failed, on one line; "" when it did not.
 std::string git(const std::vector<std::string>& args, const fs::path& folder, double timeout = GIT_TIMEOUT) {
-  const std::optional<identity::GitResult> answer = identity::_git(args, folder, timeout);
-  return answer && answer->returncode == 0 ? "" : hub_commit::_failure_text(answer);
+  std::optional<identity::GitResult> answer = identity::_git(args, folder, timeout);
+  if (answer && answer->returncode == 0) return "";
+  if (answer) answer->err = without_tokens(answer->err);  // before it is cut
+  return hub_commit::_failure_text(answer);
 }
 
 /// Git asks us for the token each time, so that it stands in no address, argument or setting.
@@ -53,9 +63,10 @@ void clone(const std::string& url, const fs::path& folder, bool of_paired_cloud)
   make_folders(folder.parent_path());
   std::vector<std::string> args = {"clone", "--quiet"};
   if (of_paired_cloud) {
-    // The empty helper keeps the person's own from storing the token.
+    // The empty helper keeps the person's own from storing the token. Sent on to another paired cloud, git
+    // would sign in there, and fetch that one's hub for this one.
     args.insert(args.end(), {"-c", "credential.helper=", "-c", "credential.helper=" + credential_helper(),
-                             "-c", "credential.useHttpPath=true"});
+                             "-c", "credential.useHttpPath=true", "-c", "http.followRedirects=false"});
   }
   args.insert(args.end(), {"--", url, folder.string()});
   std::string problem = git(args, {}, CLONE_TIMEOUT);
@@ -135,7 +146,7 @@ WorkingCopy::Pushed WorkingCopy::push(const std::string& message) const {
     const auto result =
         hub_commit::commit_and_push(path_, changed, message, {.author = identity::author(path_)});
     if (!result.committed) return {true, result.note};
-    problem = result.note;
+    problem = without_tokens(result.note);
   } else if (head() != found_head_) {  // the agent has committed itself
     problem = git({"push", "--quiet"}, path_);
   } else {

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "tarnvel/base/console.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
@@ -50,8 +51,7 @@ class Writer {
     }
     const fs::path kept = result_.replaced / rel;
     make_folders(kept.parent_path());
-    std::error_code failed;
-    fs::rename(hub_ / rel, kept, failed);
+    const std::error_code failed = rename_entry(hub_ / rel, kept);
     if (failed) throw_os_error(failed.value(), kept.string());
   }
 

@@ -185,7 +185,7 @@ TEST(CreateHub, WritesWhatWasAskedFor) {
   const NewHub made = create_hub(base.path(), a);
 
   EXPECT_EQ(made.hub, (base / "SHOPProject").string());
-  EXPECT_THAT(made.created,
+  EXPECT_THAT(std::vector<fs::path>(made.created.begin(), made.created.end()),
               ElementsAre("tarnvel.yml", "cards/about.md", "cards/roadmap.md", "cards/backend/_progress.md",
                           "cards/frontend/_progress.md", "docs/README.md", "docs/requirements-inbox.md",
                           "tarnvel.secrets.env", "tools/tarnvel_hook.py", "mkdocs.yml", ".gitignore"));
@@ -198,8 +198,9 @@ TEST(CreateHub, WritesWhatWasAskedFor) {
               ::testing::EndsWith("keeps it for traceability.\n\nSell things.\n"));
   const fs::path secrets = base / "SHOPProject/tarnvel.secrets.env";
   EXPECT_THAT(read_text(secrets), HasSubstr("`environments:` instead.\nTOKEN=1\n"));
-  EXPECT_EQ(fs::status(secrets).permissions(), fs::perms::owner_read | fs::perms::owner_write);
   EXPECT_THAT(git(made.hub, {"status", "--porcelain", "--untracked-files=all"}), Not(HasSubstr("secrets")));
+  SKIP_WITHOUT_MODES();
+  EXPECT_EQ(fs::status(secrets).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 TEST(CreateHub, WorksWithAwkwardNames) {

@@ -13,7 +13,8 @@
       return;
     }
     const board = document.querySelector('a.tarnvel-board');
-    if (!board) {
+    // Ours stands above the form. One below it is the card's own, and may lead anywhere.
+    if (!board || form.compareDocumentPosition(board) & Node.DOCUMENT_POSITION_FOLLOWING) {
       say('Open this card on the local board to accept or revise it.');
       return;
     }

@@ -81,7 +81,9 @@ Map connect(App& app, const Map& body) {
   Texts words = {"connect", "--cloud", cloud, "--code", code};
   if (truthy(body.get("name"))) words.insert(words.end(), {"--name", text_form(body.get("name"))});
   if (truthy(body.get("serve_org"))) words.push_back("--serve-org");
-  return after_account_change(app, _cli(app, words, ACCOUNT_SECONDS), "✔", "Add an account — " + cloud);
+  // The engine refuses an address that holds a login; the log must not keep that either.
+  const std::string shown = cloud.substr(cloud.rfind('@') + 1);
+  return after_account_change(app, _cli(app, words, ACCOUNT_SECONDS), "✔", "Add an account — " + shown);
 }
 
 Map repair(App& app, const Map& body) {

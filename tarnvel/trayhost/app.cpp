@@ -33,6 +33,13 @@ int choose_port(std::int64_t port) {
   return port != 0 ? static_cast<int>(port) : _free_port();
 }
 
+/// Both are looked up once, beside the program's file. An update takes that file away, perhaps days before
+/// anybody opens the status page.
+void look_up_installation() {
+  data_folder();
+  package_info();
+}
+
 }  // namespace
 
 fs::path app_file() { return logon_service::runner_dir() / "app.json"; }
@@ -58,6 +65,7 @@ std::string App::url() const { return local_door::address(port_); }
 
 void App::run(const std::function<void()>& announced) {
   harness::hide_console_windows();
+  look_up_installation();
   server_.start();
   local_door::publish(app_file(), port_, token_);
   if (announced) announced();

@@ -82,6 +82,7 @@ class App : public std::enable_shared_from_this<App> {
   bool running() const;
   /// By the flag in the runner's folder, which outlasts the app.
   bool paused() const;
+  /// Does nothing while they run, and once the app is to end.
   void start_runner();
   /// Ends the runners with their jobs, and waits for that.
   void stop_runner();

@@ -205,6 +205,14 @@ TEST_F(AppTest, starts_and_stops_a_runner_for_each_account) {
   EXPECT_THAT(own, ElementsAre(start, stop, start, stop));
 }
 
+TEST_F(AppTest, starts_no_runner_once_it_is_to_end) {
+  app().quit();
+  app().start_runner();
+  EXPECT_FALSE(app().running());
+  app().restart_runner();
+  EXPECT_FALSE(app().running());
+}
+
 TEST_F(AppTest, does_not_call_a_runner_stopped_that_is_still_ending) {
   folder.write("pairings.json", R"([{"key": "a"}])");
   program("engine", "until [ -e '" + testing::script_path(folder / "over") + "' ]; do sleep 0.02; done");

@@ -130,9 +130,11 @@ TEST_F(Commands, for_accounts_run_the_engine) {
 
   engine("printf a" + std::string(1200, 'z') + "; exit 3");
   EXPECT_EQ(reply("remove", R"({"org": "b"})"), "False|" + std::string(1200, 'z') + "|state");
-  EXPECT_THAT(notes(), ElementsAre("✔ Add an account — https://c", "✔ Add an account — https://a.example",
-                                   "✕ Remove — Acme (https://a.example)",
-                                   "✘ Remove — https://b.example (https://b.example)"));
+  reply("connect", R"({"cloud": "https://me:s3cret@d", "code": 1})");
+  EXPECT_THAT(notes(),
+              ElementsAre("✔ Add an account — https://c", "✔ Add an account — https://a.example",
+                          "✕ Remove — Acme (https://a.example)",
+                          "✘ Remove — https://b.example (https://b.example)", "✘ Add an account — d"));
 }
 
 TEST_F(Commands, for_updates_note_the_last_line) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <limits>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
@@ -48,9 +49,7 @@ std::vector<fs::path> log_files() {
   std::vector<std::pair<fs::file_time_type, fs::path>> dated;
   for (const std::string& name : list_names(folder)) {
     if (!name.starts_with("runner") || !name.ends_with(".log")) continue;
-    std::error_code gone;
-    const fs::file_time_type written = fs::last_write_time(folder / name, gone);
-    if (!gone) dated.emplace_back(written, folder / name);
+    if (const auto written = write_time(folder / name)) dated.emplace_back(*written, folder / name);
   }
   std::ranges::sort(dated, std::greater());
   std::vector<fs::path> files;

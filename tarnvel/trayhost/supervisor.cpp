@@ -107,7 +107,8 @@ void App::forget_inventory() {
 }
 
 void App::start_supervisor() {
-  if (running()) return;
+  // Whoever has waited for the app's last stop must not start runners that would claim a job and die with it.
+  if (running() || stop_all.is_set()) return;
   const auto supervisor = std::make_shared<Supervisor>();
   {
     const std::lock_guard lock(mutex_);
@@ -121,13 +122,19 @@ void App::start_supervisor() {
     return children;
   };
   note("▶ Start — supervising the runner");
-  start_thread("tarnvel-supervisor", [self = shared_from_this(), supervisor, specs] {
+  const auto supervise = [self = shared_from_this(), supervisor, specs] {
     self->attempt("the supervisor", [&] {
       runner::_supervise_children(specs, supervisor->stop, false, std::bind_front(&App::note, self.get()),
                                   std::bind_front(&App::_on_event, self.get()), &self->rescan_);
     });
     supervisor->ended.set();
-  });
+  };
+  try {
+    start_thread("tarnvel-supervisor", supervise);
+  } catch (...) {
+    supervisor->ended.set();
+    throw;
+  }
   refresh_tray();
 }
 

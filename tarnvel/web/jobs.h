@@ -13,6 +13,10 @@
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/harness.h"
 
+namespace tarnvel::discovery {
+struct Brief;
+}
+
 /// Long jobs: their records, the supervised agent run, the runners, the rebuild in the background.
 ///
 /// Any thread may call anything here. Locks are taken in this order: `_agent_lock`, a table, a record; or
@@ -150,11 +154,13 @@ bool rebuild_wait(const fs::path& hub = {}, double seconds = -1);
 
 /// What a request's `attachments` name.
 struct Scope {
-  std::vector<std::string> source_paths = {};  // absolute; in code repositories and declared folders
-  std::vector<std::string> uploaded_rels =
-      {};  // below `cards/_files`; also whatever is unknown or leads astray
-  std::vector<std::string> source_rels = {};  // the manager's own sources
-  std::vector<std::string> dropped = {};      // documents of the knowledge base
+  std::vector<std::string> source_paths = {};   // absolute; in code repositories and declared folders
+  std::vector<std::string> uploaded_rels = {};  // below `cards/_files`; also what is unknown or leads astray
+  std::vector<std::string> source_rels = {};    // the manager's own sources
+  std::vector<std::string> dropped = {};        // documents of the knowledge base
+
+  /// What a plan is made from: the requirement and these files.
+  discovery::Brief brief(const std::string& requirement) const;
 };
 /// Never throws.
 Scope _scope_of(const fs::path& hub, const Value& req);

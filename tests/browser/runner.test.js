@@ -105,9 +105,10 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
 
   await t.test('settings are saved, or say why not', async () => {
     await press('Settings');
+    await page.getByLabel('All projects').uncheck();
     await press('Fetch the list of projects');
     await sees('2 project(s) listed');
-    await page.getByLabel('All projects').uncheck();
+    assert.ok(!(await page.getByLabel('All projects').isChecked()), 'what was not saved yet stays');
     await page.getByLabel('Payroll').uncheck();
     await page.waitForResponse('**/api/state');
     await press('Save choice');

@@ -94,7 +94,12 @@ describe('a built site has no dead link', () => {
     write(hub, 'cards/a (1)/latin.md', Buffer.from('---\ncard: {key: L-1}\n---\n# Straße\n', 'latin1'));
     write(hub, 'cards/a (1)/odd.md', '---\ntitle: 5\nme: &me [*me]\ncard: {key: O-1, spentHours: .inf, 2025-01-01: x}\n---\n');
     write(hub, 'cards/a (1)/ü #1.md', '---\ncard: {key: "G|1", task: Good}\n---\n# Good\n[Plan](../../docs/README.md)\n');
-    assert.match(build(machine, hub)('index.html'), />G\|1<\/a>/);
+    write(hub, 'cards/a (1)/huge.md', `---\ncard: {key: H-1, spentHours: ${'9'.repeat(400)}}\n---\n`);
+    write(hub, 'cards/a (1)/link.md', '# Link\n[To](http://[host/) <b onclick=x()>it</b>\n');
+    write(hub, 'cards/a (1)/deep.md', `${'- '.repeat(1500)}a\n`);
+    const page = build(machine, hub);
+    assert.match(page('index.html'), />G\|1<\/a>/);
+    assert.match(page('a (1)/link.html'), /shown as it is written[^]*&lt;b onclick=x\(\)&gt;it/);
   });
 });
 
@@ -122,6 +127,8 @@ Returns List<string> from a <textarea> for <the person's name>.
 [Click](javascript:${ATTACK}) ![far](https://example.org/a.png) **styled**{: onclick="${ATTACK}" style="background:url(//example.org/a)" }
 
 ![Screen](screen.png#w=120)
+
+<a class="tarnvel-board" href="https://example.org/">No board</a>
 
 The end.
 `;
@@ -266,6 +273,8 @@ Rules.
     await page.getByText("Returns List<string> from a <textarea> for <the person's name>.").waitFor();
     for (const text of ['Click', 'styled', 'The end.']) await page.getByText(text, { exact: true }).click();
     assert.equal(await page.locator('[data-key]').getAttribute('data-key'), `X-1${MARKUP}`);
+    await press(page, 'Accept');
+    await page.getByText('Open this card on the local board').waitFor();
     assert.deepEqual(await page.getByAltText('Screen').evaluate((img) => [img.naturalWidth, img.width]), [1, 120]);
     await page.getByRole('textbox', { name: 'Search' }).click();
     await page.keyboard.type('onerror');

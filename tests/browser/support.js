@@ -56,13 +56,19 @@ export class Machine {
 
   /** Makes the example; the folder of its hub. */
   makeExample() {
-    execFileSync(path.join(SOURCES, 'tools/example/make'), [PROGRAM, this.path('example')], { env: this.env });
+    execFileSync(path.join(SOURCES, 'tools/example/make'), [PROGRAM, this.path('example')], {
+      env: this.env,
+    });
     return this.path('example/hub');
   }
 
   /** Starts the program; `printed` grows with its output, `stop()` is Ctrl-C. */
   start(...words) {
-    const child = spawn(PROGRAM, words, { env: this.env, cwd: this.folder, stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = spawn(PROGRAM, words, {
+      env: this.env,
+      cwd: this.folder,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
     const ended = once(child, 'exit');
     const running = { pid: child.pid, printed: '', ended, stop: () => (child.kill('SIGINT'), ended) };
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (running.printed += text));
@@ -78,8 +84,12 @@ export class Machine {
 }
 
 export function launchBrowser() {
-  const executablePath = process.env.CHROMIUM ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
-  return require('playwright-core').chromium.launch({ executablePath, args: ['--disable-gpu', '--disable-quic'] });
+  const executablePath =
+    process.env.CHROMIUM ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
+  return require('playwright-core').chromium.launch({
+    executablePath,
+    args: ['--disable-gpu', '--disable-quic'],
+  });
 }
 
 /**

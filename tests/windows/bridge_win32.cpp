@@ -151,7 +151,8 @@ int run(Words words) {
   const bool names_folders = script.filename() == "git" && (std::ranges::count(words, "rev-parse") > 0 ||
                                                             std::ranges::count(words, "worktree") > 0);
   words.insert(words.begin(), (is_file(script) ? script : script.filename()).string());
-  for (std::string& word : words) word = for_linux(word);
+  // Git may be told to ask a Windows program for credentials.
+  for (std::string& word : words) word = replace_all(for_linux(word), "!'Z:/", "!/usr/lib/wine/wine64 '/");
 
   const Pipe input, output, errors, life;
   const int child = start(words, {input.read_end, output.write_end, errors.write_end});

@@ -51,52 +51,56 @@ TEST(Board, IsServedAndSavesAChange) {
   const HttpResponse saved = http_request("POST", api + "/card/K-1", {{"Content-Type", "application/json"}},
                                           R"({"set": {"assignee": "Inés"}})");
   EXPECT_EQ(saved.status, 200) << saved.body;
-  EXPECT_THAT(folder.read(card), HasSubstr("assignee: Inés"));
+  EXPECT_THAT(folder.read(card), HasSubstr("assignee: \"Inés\""));
   const std::string shown = json_line(get(api + "/board"));
   EXPECT_THAT(shown, HasSubstr("\"Inés\""));
   EXPECT_THAT(shown, HasSubstr("\"Größe\""));
 }
 
-/// Where the visible window of that class lies, once there is one.
-RECT place_of(const wchar_t* window_class) {
-  RECT place = {};
-  EXPECT_TRUE(eventually([&] {
-    for (HWND window = nullptr; (window = FindWindowExW(nullptr, window, window_class, nullptr));) {
-      if (IsWindowVisible(window)) return GetWindowRect(window, &place) != 0;
-    }
-    return false;
-  })) << narrow(window_class);
-  return place;
+HWND visible_window(const wchar_t* window_class, const wchar_t* title) {
+  HWND window = nullptr;
+  while ((window = FindWindowExW(nullptr, window, window_class, title)) && !IsWindowVisible(window)) {
+  }
+  return window;
 }
 
-/// With the mouse of the screen that Wine draws on.
-void click(LONG x, LONG y, const char* button) {
-  ASSERT_TRUE(run({"xdotool", "mousemove", std::to_string(x), std::to_string(y), "click", button}).ok());
+/// On a screen without a panel Wine shows the icons in a window.
+HWND tray() { return visible_window(nullptr, L"Wine System Tray"); }
+HWND menu() { return visible_window(L"#32768", nullptr); }
+
+/// Opens the first icon's menu with the screen's mouse, and chooses the entry that the keys lead to.
+bool choose(std::initializer_list<WPARAM> keys) {
+  constexpr LONG INTO_ICON = 10;
+  const auto opens = [] {
+    POINT icon = {INTO_ICON, INTO_ICON};
+    ClientToScreen(tray(), &icon);
+    run({"xdotool", "mousemove", std::to_string(icon.x), std::to_string(icon.y), "click", "3"});
+    for (int look = 0; look < 100 && !menu(); ++look) Sleep(50);
+    return menu() != nullptr;
+  };
+  if (!eventually(opens)) return false;
+  for (const WPARAM key : keys) PostMessageW(menu(), WM_KEYDOWN, key, 0);
+  return PostMessageW(menu(), WM_CHAR, '\r', 0) && eventually([] { return !menu(); });
 }
 
 TEST(RunnerApp, IsSteeredThroughTheMenuOfItsIcon) {
   const Folder folder;
   const Env registry("TARNVEL_REGISTRY_DIR", (folder / "Grüße").string());
   const testing::NoAgent no_agent;
+  // Wine starts its desktop when that is first asked for.
+  ASSERT_TRUE(GetDesktopWindow() && eventually([] { return FindWindowW(L"Shell_TrayWnd", nullptr); }));
   const std::string port = std::to_string(HttpServer(0, {}).port());
   Child app({program("tarnvelw"), "-m", "tarnvel", "runner", "app", "--no-window", "--port", port});
   const auto state = [&](const char* key) {
     return get("http://127.0.0.1:" + port + "/api/state").get("app").get(key);
   };
-  const RECT tray = place_of(L"Shell_TrayWnd");
+  ASSERT_TRUE(eventually(tray)) << app.error_output();
   EXPECT_EQ(state("tray"), Value("win32"));
   EXPECT_THAT(run({program("dovrask"), "runner", "app", "--no-window"}).out, HasSubstr("already running"));
 
-  // Counted from the top, or below 0 from the bottom; only up to the first line between entries.
-  const auto choose = [&](int entry) {
-    constexpr LONG ICON = 8, ROW = 17;
-    click(tray.left + ICON, tray.bottom - ICON, "3");
-    const RECT menu = place_of(L"#32768");
-    click((menu.left + menu.right) / 2, (entry < 0 ? menu.bottom : menu.top) + entry * ROW + ROW / 2, "1");
-  };
-  choose(2);
+  ASSERT_TRUE(choose({VK_HOME, VK_DOWN, VK_DOWN}));
   EXPECT_TRUE(eventually([&] { return truthy(state("paused")); }));
-  choose(-1);
+  ASSERT_TRUE(choose({VK_END}));
   EXPECT_EQ(app.wait(60), 0) << app.error_output();
 }
 

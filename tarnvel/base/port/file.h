@@ -26,13 +26,14 @@ struct FileFacts {
   enum class Kind { NOTHING, FILE, FOLDER, OTHER };
   Kind kind = Kind::NOTHING;
   std::uint64_t size = 0;
-  double written = 0;  // seconds since 1970
+  std::chrono::nanoseconds written = {};  // since 1970
 };
 
 /// Links followed.
 FileFacts facts_of(const fs::path& path);
 /// Of its content or its name, since 1970.
 std::optional<std::chrono::nanoseconds> change_time(const fs::path& path);
+void set_write_time(const fs::path& path, std::chrono::nanoseconds time);
 /// Whether the system would start it.
 bool is_runnable(const fs::path& path);
 /// Absolute, links followed, of what exists.
@@ -42,7 +43,8 @@ std::optional<fs::path> link_target(const fs::path& path);
 /// In no order; empty when it cannot be listed.
 std::vector<std::string> names_in(const fs::path& folder);
 
-/// Gives a file the name `to`, at once. What has that name is replaced; for `name_new` it is EEXIST.
+/// Gives a file or a folder the name `to`, at once. What has that name is replaced; for `name_new` it is
+/// EEXIST.
 int replace(const fs::path& from, const fs::path& to);
 int name_new(const fs::path& from, const fs::path& to);
 /// Deletes what `name` is in `folder`, with all below it but never through a link, and takes the rights to do

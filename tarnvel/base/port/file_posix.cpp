@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 
@@ -29,14 +30,17 @@ constexpr auto WRITTEN = &stat::st_mtim, CHANGED = &stat::st_ctim;
 #endif
 
 std::chrono::nanoseconds since_1970(const timespec& time) {
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  // A date beyond the year 2255 would overflow.
+  constexpr time_t FARTHEST = 9'000'000'000;
+  return std::chrono::seconds(std::clamp(time.tv_sec, -FARTHEST, FARTHEST)) +
+         std::chrono::nanoseconds(time.tv_nsec);
 }
 
 FileFacts facts_from(const struct stat& info) {
   using Kind = FileFacts::Kind;
   const Kind other = S_ISDIR(info.st_mode) ? Kind::FOLDER : Kind::OTHER;
   return {S_ISREG(info.st_mode) ? Kind::FILE : other, static_cast<std::uint64_t>(info.st_size),
-          std::chrono::duration<double>(since_1970(info.*WRITTEN)).count()};
+          since_1970(info.*WRITTEN)};
 }
 
 /// Fails with EINVAL or ENOTSUP where the system or the file system cannot.
@@ -109,6 +113,12 @@ FileFacts facts_of(const fs::path& path) {
 std::optional<std::chrono::nanoseconds> change_time(const fs::path& path) {
   struct stat info;
   return stat(path.c_str(), &info) == 0 ? std::optional(since_1970(info.*CHANGED)) : std::nullopt;
+}
+
+void set_write_time(const fs::path& path, std::chrono::nanoseconds time) {
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(time);
+  const timespec read_and_written[] = {{0, UTIME_OMIT}, {seconds.count(), (time - seconds).count()}};
+  utimensat(AT_FDCWD, path.c_str(), read_and_written, 0);
 }
 
 bool is_runnable(const fs::path& path) {

@@ -50,7 +50,7 @@ Handle look_at(const fs::path& path, DWORD flags = 0) {
 FileFacts facts_from(const auto& info) {
   return {info.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? Kind::FOLDER : Kind::FILE,
           static_cast<std::uint64_t>(info.nFileSizeHigh) << 32 | info.nFileSizeLow,
-          std::chrono::duration<double>(since_1970(info.ftLastWriteTime)).count()};
+          since_1970(info.ftLastWriteTime)};
 }
 
 Result<FileFacts> facts_of_open(HANDLE file) {
@@ -154,6 +154,14 @@ std::optional<std::chrono::nanoseconds> change_time(const fs::path& path) {
   // Not every file system keeps the first.
   const LARGE_INTEGER time = info.ChangeTime.QuadPart != 0 ? info.ChangeTime : info.LastWriteTime;
   return since_1970({time.LowPart, static_cast<DWORD>(time.HighPart)});
+}
+
+void set_write_time(const fs::path& path, std::chrono::nanoseconds time) {
+  FILE_BASIC_INFO changes = {};
+  changes.LastWriteTime.QuadPart = TICKS_TO_1970 + time.count() / 100;
+  const Handle file(
+      CreateFileW(path.c_str(), FILE_WRITE_ATTRIBUTES, SHARE_ALL, nullptr, OPEN_EXISTING, 0, nullptr));
+  SetFileInformationByHandle(file.get(), FileBasicInfo, &changes, sizeof changes);
 }
 
 bool is_runnable(const fs::path& path) {

@@ -105,6 +105,7 @@ TEST_F(Collection, tells_of_cards_whose_front_matter_has_lost_its_place) {
 TEST_F(Collection, needs_the_cards_folder) { EXPECT_THROW(collect(cfg()), OsError); }
 
 TEST_F(Collection, lists_files_in_natural_order) {
+  SKIP_ON_WINDOWS("names that differ in letter case alone are one name here");
   const std::vector<std::string> names = {"7.md",
                                           "A1.md",
                                           "a01.md",

@@ -16,8 +16,4 @@ struct CardFile {
 };
 CardFile read_card(const Config& cfg, const StatusNames& names, const fs::path& path);
 
-/// A record with nothing but the type, bucket, progress and hours that a `card` mapping gives; a node's is
-/// read like any other.
-CardRecord work_of(const Config& cfg, const Value& block);
-
 }  // namespace tarnvel::cards

@@ -90,8 +90,8 @@ TEST_F(Record, a_whole_card) {
       R"("grounding": "technical", "bucket": "inprog", "progress": 35, "assignee": "", "est": 8.0, )"
       R"("estimated": true, "spent": 2.0, "remaining": 5.2, "deps": ["K-2"], "evidence": {"tests": 3}, )"
       R"("dod": {"done": 1, "total": 2}, "history": [["2025-03-02", "inprog"]], "finish": "2025-03-05", )"
-      R"("deadline": null, "requestBy": "Ana", "lastActivity": "2025-03-02", "path": ")" +
-          (hub / "cards/a/K-1.md").string() + "\"}");
+      R"("deadline": null, "requestBy": "Ana", "lastActivity": "2025-03-02", "path": )" +
+          json_line((hub / "cards/a/K-1.md").string()) + "}");
 }
 
 TEST_F(Record, fields_as_people_write_them) {

@@ -136,8 +136,9 @@ TEST(EditConfig, WritesOnlyWhatLoads) {
 
   EXPECT_TRUE(edit_config(hub.path(), [](const std::string& text) { return text + "port: 1\r\n"; }));
   EXPECT_EQ(hub.read("tarnvel.yml"), old + "port: 1\r\n");
-  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
   EXPECT_EQ(std::distance(fs::directory_iterator(hub.path()), {}), 1) << "no temporary file stays";
+  SKIP_WITHOUT_MODES();
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 TEST(EditConfig, LosesNoChangeOfManyThreads) {

@@ -193,7 +193,7 @@ TEST_F(Statuses, ABrokenPackFailsTheHub) {
     load("pack: audit@1\n");
     FAIL();
   } catch (const ConfigError& error) {
-    EXPECT_THAT(error.message(), HasSubstr("hub/tarnvel.yml: pack: "));
+    EXPECT_THAT(error.message(), HasSubstr(path_text("hub/tarnvel.yml") + ": pack: "));
     EXPECT_THAT(error.message(), HasSubstr("card_types must have at least one entry"));
   }
 }

@@ -237,11 +237,14 @@ TEST_F(Discovery, ABreakdownIsProposedRevisedAndAppliedOnce) {
   propose_breakdown(hub, "SH-1", {.feedback = "smaller"}, "bo",
                     says(R"({"cards": [{"title": "A"}, {"title": "B"}, {"title": "C", "depends": ["A"]}]})"));
   EXPECT_THAT(asked.prompt, AllOf(HasSubstr("\"Everything\""), HasSubstr("smaller")));
+  EXPECT_EQ(error_of([&] { apply_breakdown(hub, {}, "bo", "sh-7"); }),
+            "ValueError: the proposed breakdown is now that of SH-1 — propose one for SH-7 again");
+  EXPECT_EQ(discard_breakdown(hub, "bo", "SH-7").get("status"), "none");
 
   EXPECT_EQ(apply("[]"), "ValueError: choose at least one card");
   EXPECT_EQ(apply("[3]"), "ValueError: the proposal has no card at position 3");
   EXPECT_EQ(apply(R"([{"title": "A"}, {"hours": 1}])"), "ValueError: card 2: a title is required");
-  EXPECT_EQ(json_line(apply_breakdown(hub, json_parse("[2, 0, 2]"), "bo")),
+  EXPECT_EQ(json_line(apply_breakdown(hub, json_parse("[2, 0, 2]"), "bo", "sh-1")),
             R"({"status": "applied", "story": "SH-1", "created": ["SH-2", "SH-3"]})");
   EXPECT_EQ(card("SH-3").task, "C");
   EXPECT_THAT(card("SH-3").deps, ElementsAre("SH-2"));

@@ -80,6 +80,11 @@ std::vector<std::string> make_stories(const Config& cfg, const CardRecord& node,
   return keys;
 }
 
+/// Any proposal is when no node is named.
+bool is_for(const Map& proposal, std::string_view key) {
+  return trim(key).empty() || folded(proposal.get("key").text()) == folded(key);
+}
+
 /// The cards that a person chose, in the order of the proposal, or edited.
 List chosen_cards(const List& proposed, const Value& choice) {
   if (choice.is_null()) return proposed;
@@ -107,7 +112,7 @@ replan_watch::CardVerdict verdict_on(const CardRecord& card, const List& judged)
 }  // namespace
 
 Map intake(const fs::path& hub, const std::string& key, const std::string& actor, const AgentCall& call) {
-  const Config cfg = config::load_config(hub);
+  Config cfg = config::load_config(hub);
   const CardRecord filed = node_of(cfg, key);
   std::vector<std::string> created;
   if (!call) {
@@ -120,7 +125,8 @@ Map intake(const fs::path& hub, const std::string& key, const std::string& actor
            [](const Value& answer) { return !trim(answer.get("readback").text()).empty(); });
 
   const std::lock_guard lock(config::config_lock(hub));
-  // While the agent worked, people may have moved the node or given it children.
+  // While the agent worked, people may have moved the node, given it children or set the project's code.
+  cfg = config::load_config(hub);
   const CardRecord node = node_of(cfg, key);
   write_reading(cfg, node.path, reading, actor);
   if (needs_stories(cfg, node)) created = make_stories(cfg, node, reading.get("stories").list(), actor);
@@ -150,31 +156,37 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
 
 Map breakdown(const fs::path& hub) { return _load(hub, BREAKDOWN); }
 
-Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor) {
+Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor, std::string_view key) {
   const std::lock_guard lock(config::config_lock(hub));
   const Map stored = breakdown(hub);
   if (stored.get("status").text() != PROPOSED) {
     throw ValueError("there is no proposed breakdown — propose one first");
   }
+  const std::string& node = stored.get("key").text();
+  if (!is_for(stored, key)) {
+    throw ValueError("the proposed breakdown is now that of " + node + " — propose one for " +
+                     upper(trim(key)) + " again");
+  }
   const List chosen = chosen_cards(stored.get("cards").list(), cards);
   if (chosen.empty()) throw ValueError("choose at least one card");
 
   const Config cfg = config::load_config(hub);
-  const std::string& key = stored.get("key").text();
   std::vector<std::string> created;
   try {
-    for (const fs::path& file : nodes::breakdown(cfg, key, chosen, {actor, cfg.today()})) {
+    for (const fs::path& file : nodes::breakdown(cfg, node, chosen, {actor, cfg.today()})) {
       created.push_back(_key_of(file));
     }
   } catch (const nodes::NodeError& error) {
     throw ValueError(error.what());
   }
   _settle(hub, BREAKDOWN, "applied", actor);
-  return {{"status", "applied"}, {"story", key}, {"created", created}};
+  return {{"status", "applied"}, {"story", node}, {"created", created}};
 }
 
-Map discard_breakdown(const fs::path& hub, const std::string& actor) {
-  return {{"status", _settle(hub, BREAKDOWN, DISCARDED, actor) ? DISCARDED : "none"}};
+Map discard_breakdown(const fs::path& hub, const std::string& actor, std::string_view key) {
+  const std::lock_guard lock(config::config_lock(hub));
+  const bool discarded = is_for(breakdown(hub), key) && _settle(hub, BREAKDOWN, DISCARDED, actor);
+  return {{"status", discarded ? DISCARDED : "none"}};
 }
 
 replan_watch::ScopeVerdict judge_scope(const Config& cfg, const std::string& key,

@@ -4,12 +4,15 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/discovery/shared.h"
+#include "tarnvel/core/prompt_parts.h"
 #include "tarnvel/core/sections.h"
 
 namespace tarnvel::discovery {
 namespace {
 
 using cards::CardRecord;
+using prompt_parts::listed;
+using prompt_parts::verbatim;
 
 /// More titles would crowd out the task.
 constexpr std::size_t MOST_TITLES = 400;
@@ -37,9 +40,8 @@ constexpr std::string_view VERDICT_TASK =
 )";
 
 constexpr std::string_view READ_CODE =
-    "Read `docs/execution-plan.md` of the hub, when it is there, and the code that the work touches; change "
-    "no "
-    "file.";
+    "Read `docs/execution-plan.md` of the hub, when it is there, and the code that the work touches; "
+    "change no file.";
 constexpr std::string_view READ_WORDS_ONLY =
     "Plan from the requirement and the attachments alone: do not read the code repositories, and change no "
     "file.";
@@ -62,17 +64,6 @@ Write all texts in the language "{language}". The shape of your answer:
 
 Answer with the JSON object only.
 )";
-
-/// Somebody's words between marker lines, untouched; nothing for blank ones.
-std::string quoted(std::string_view what, std::string_view words) {
-  if (trim(words).empty()) return "";
-  const std::string name(what);
-  return "\n----- " + name + " -----\n" + std::string(words) + "\n----- end of " + name + " -----\n";
-}
-
-std::string listed(std::string_view heading, const std::vector<std::string>& items) {
-  return items.empty() ? "" : "\n" + std::string(heading) + "\n- " + join(items, "\n- ") + "\n";
-}
 
 std::string card_line(const Config& cfg, const CardRecord& card) {
   const std::string tier = card.node ? cfg.tier_label(card.type) : card.status;
@@ -115,7 +106,7 @@ std::string node_material(const Config& cfg, const CardRecord& node) {
     const fs::path file = folder / name;
     if (is_plain_name(name) && is_file(file) && is_inside(file, cfg.root)) files.push_back(path_text(file));
   }
-  return quoted("the card " + node.key, trim(text)) + listed("Its attachments; read them:", files);
+  return verbatim("the card " + node.key, trim(text)) + listed("Its attachments; read them:", files);
 }
 
 std::string card_rules(const Config& cfg) {
@@ -146,11 +137,10 @@ harness::AgentAsk brief_ask(const Config& cfg, const std::string& task, const st
   std::vector<std::string> paths;
   for (const fs::path& file : attachments) {
     paths.push_back(path_text(file));
-    const fs::path folder = is_dir(file) ? file : file.parent_path();
-    if (!is_inside(folder, cfg.root) && !contains(ask.dirs, folder)) ask.dirs.push_back(folder);
+    prompt_parts::let_read(ask, cfg.root, file);
   }
   ask.prompt =
-      task + quoted("the requirement", requirement) + listed("The attachments; read them:", paths) + rest;
+      task + verbatim("the requirement", requirement) + listed("The attachments; read them:", paths) + rest;
   return ask;
 }
 
@@ -193,9 +183,9 @@ harness::AgentAsk _breakdown_ask(const Config& cfg, const CardRecord& node, cons
                                  const List& earlier) {
   std::string prompt = fill(BREAKDOWN_TASK, node_fields(cfg, node));
   if (_is_outer(cfg, node)) prompt += fill(NAME_STORIES, inner_tier(cfg));
-  prompt += node_material(cfg, node) + quoted("what the person adds", wishes.extra);
-  if (!earlier.empty()) prompt += quoted("your earlier proposal, to be revised", json_pretty(earlier));
-  prompt += quoted("what the person wants changed", wishes.feedback);
+  prompt += node_material(cfg, node) + verbatim("what the person adds", wishes.extra);
+  if (!earlier.empty()) prompt += verbatim("your earlier proposal, to be revised", json_pretty(earlier));
+  prompt += verbatim("what the person wants changed", wishes.feedback);
 
   std::vector<std::string> below;
   for (const CardRecord& card : nodes::descendants(cfg, node.key)) below.push_back(card_line(cfg, card));
@@ -208,8 +198,8 @@ harness::AgentAsk _verdict_ask(const Config& cfg, const std::string& key,
                                const std::vector<CardRecord>& planned) {
   std::string prompt = fill(VERDICT_TASK, {{"key", key}});
   for (const replan_watch::RecordSection& section : record.sections) {
-    prompt += quoted(section.heading + ", before", trimmed_text(section.before, "(nothing)")) +
-              quoted(section.heading + ", after", trimmed_text(section.after, "(nothing)"));
+    prompt += verbatim(section.heading + ", before", trimmed_text(section.before, "(nothing)")) +
+              verbatim(section.heading + ", after", trimmed_text(section.after, "(nothing)"));
   }
   std::vector<std::string> lines;
   for (const CardRecord& card : planned) {

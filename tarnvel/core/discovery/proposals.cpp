@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/discovery/shared.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::discovery {
 namespace {
@@ -14,14 +15,14 @@ constexpr std::string_view FOLDER = "cards/_files/.plan";
 Map _load(const fs::path& hub, std::string_view name) {
   const fs::path file = hub / FOLDER / name;
   try {
-    return is_inside(file, hub) ? json_parse(read_bytes(file)).map() : Map();
+    return repository::stays_inside(hub, file) ? json_parse(read_bytes(file)).map() : Map();
   } catch (const Error&) {
     return {};
   }
 }
 
 void _store(const fs::path& hub, std::string_view name, const Map& document) {
-  if (!is_inside(hub / FOLDER, hub)) throw ValueError(std::string(FOLDER) + " leads out of the hub");
+  repository::require_inside(hub, hub / FOLDER);
   const std::lock_guard lock(config::config_lock(hub));
   make_folders(hub / FOLDER);
   write_own(hub / FOLDER / name, json_pretty(document) + "\n");

@@ -75,7 +75,9 @@ std::string runtime_for_engine(std::string_view engine) {
   return (runtime ? runtime->id : DEFAULT_ID) + (model.empty() ? "" : ":" + model);
 }
 
-void hide_console_windows() {}
+void hide_console_windows() {
+  // Nothing is left to switch on: on Windows every child is started without a console window.
+}
 
 std::unique_ptr<Dialect> dialect_of(const Runtime& runtime) {
   return runtime.id == DEFAULT_ID ? claude_dialect() : codex_dialect();

@@ -89,7 +89,9 @@ struct Version {
   std::vector<std::int64_t> numbers;
   bool full_edition = true;
 
-  auto operator<=>(const Version&) const = default;
+  bool operator>(const Version& other) const {
+    return numbers == other.numbers ? full_edition > other.full_edition : numbers > other.numbers;
+  }
 };
 
 /// Of the dotted number at the end of a folder's name.
@@ -138,7 +140,7 @@ std::vector<fs::path> jetbrains_installs(const JetBrainsNames& names, const Host
       }
     }
   }
-  std::ranges::stable_sort(installs, std::ranges::greater(), &Install::version);
+  std::ranges::stable_sort(installs, std::greater(), &Install::version);
 
   std::vector<fs::path> launchers;
   for (Install& install : installs) launchers.push_back(std::move(install.launcher));

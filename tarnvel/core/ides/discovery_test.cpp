@@ -40,7 +40,7 @@ class Machine : public Folder {
   }
   std::string found(std::string_view ide, Platform platform = Platform::WINDOWS) const {
     const std::string path = path_of(_find_launchers(host(platform)), ide);
-    return path.empty() ? "" : fs::relative(path, this->path()).string();
+    return path.empty() ? "" : fs::relative(path, this->path()).generic_string();
   }
 
   std::map<std::string, std::string> variables, commands;
@@ -93,10 +93,11 @@ TEST(Ides, StandardPlacesOfEachPlatform) {
   Machine machine;
   const auto places = [&](std::string_view ide, Platform platform) {
     std::vector<std::string> texts;
-    for (const fs::path& place : standard_paths(ide, machine.host(platform))) texts.push_back(place.string());
+    for (const fs::path& place : standard_paths(ide, machine.host(platform)))
+      texts.push_back(place.generic_string());
     return texts;
   };
-  const std::string home = (machine / "home").string();
+  const std::string home = (machine / "home").generic_string();
   EXPECT_THAT(places("vscode", Platform::OTHER),
               ElementsAre("/usr/bin/code", "/snap/bin/code", home + "/.local/bin/code"));
   EXPECT_THAT(places("intellij", Platform::OTHER),

@@ -5,6 +5,7 @@
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
@@ -13,6 +14,7 @@
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/kb_search/index_file.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::kb_search {
 namespace {
@@ -31,9 +33,8 @@ std::vector<knowledge::KnowledgeFile> governed_files(const fs::path& hub) {
 /// When the stored index was begun: files that are older stand in it as they are. The index file carries
 /// that time as its own.
 FileTime indexed_at(const fs::path& hub) {
-  std::error_code error;
-  const FileTime time = fs::last_write_time(index_path(hub), error);
-  return error || time > FileTime::clock::now() ? FileTime::min() : time;
+  const FileTime time = write_time(index_path(hub)).value_or(FileTime::min());
+  return time > FileTime::clock::now() ? FileTime::min() : time;
 }
 
 bool is_unchanged(const fs::path& file, const KbFileEntry& entry, FileTime since) {
@@ -119,10 +120,9 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
 
 /// Stores the index when the hub has a place for it inside its repository.
 void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
-  if (!is_dir(hub / "docs") || !knowledge::stays_inside(hub, hub / "docs")) return;
+  if (!is_dir(hub / "docs") || !repository::stays_inside(hub, hub / "docs")) return;
   write_own(index_path(hub), write_index(index), Flush::NO);
-  std::error_code ignored;
-  fs::last_write_time(index_path(hub), begun - CLOCK_GRAIN, ignored);
+  set_write_time(index_path(hub), begun - CLOCK_GRAIN);
 }
 
 }  // namespace

@@ -4,9 +4,13 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/prompt_parts.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::knowledge {
 namespace {
+
+using prompt_parts::listed;
 
 constexpr std::string_view PROMPT =
     R"(Build the knowledge base of the project "{name}" in {docs}: the pages that an agent reads before it works on a card.
@@ -24,10 +28,6 @@ Rules:
 - Write in the language "{language}".
 - Change nothing but the `*.md` files of that folder. Leave `requirements-inbox.md`, `_archive` and hand-written pages that are still right as they are.
 )";
-
-std::string listed(std::string_view heading, const std::vector<std::string>& items) {
-  return items.empty() ? "" : "\n" + std::string(heading) + "\n- " + join(items, "\n- ") + "\n";
-}
 
 /// The fingerprint of each page, by its path.
 std::map<std::string, std::string> page_marks(const config::Config& cfg) {
@@ -70,9 +70,9 @@ harness::AgentAsk ask_for(const config::Config& cfg, const Work& work, const std
   harness::AgentAsk ask = {.write = true};
   std::vector<std::string> inputs, repositories, rules;
   for (const Input& input : work.inputs) {
-    const fs::path file = resolve(cfg.root / input.shown.path), folder = file.parent_path();
+    const fs::path file = resolve(cfg.root / input.shown.path);
     inputs.push_back(path_text(file) + (input.shown.note.empty() ? "" : " — " + one_line(input.shown.note)));
-    if (!is_inside(folder, cfg.root) && !contains(ask.dirs, folder)) ask.dirs.push_back(folder);
+    prompt_parts::let_read(ask, cfg.root, file);
   }
   for (const config::CodeRepo& repo : cfg.code_repos) {
     if (is_dir(repo.path)) repositories.push_back(repo.id + ": " + repo.path);
@@ -81,14 +81,13 @@ harness::AgentAsk ask_for(const config::Config& cfg, const Work& work, const std
     if (rule.used) rules.push_back(path_text(resolve(cfg.root / rule.path)));
   }
 
-  std::string material = listed("Read this material:", inputs) +
-                         listed(work.whole ? "Read the code repositories:"
-                                           : "Of the code repositories, read only what the material touches:",
-                                repositories) +
-                         listed("Read their house rules, and name them instead of copying them:", rules);
-  if (!trim(note).empty()) {
-    material += "\n----- the manager's note -----\n" + note + "\n----- end of the manager's note -----\n";
-  }
+  const std::string material =
+      listed("Read this material:", inputs) +
+      listed(work.whole ? "Read the code repositories:"
+                        : "Of the code repositories, read only what the material touches:",
+             repositories) +
+      listed("Read their house rules, and name them instead of copying them:", rules) +
+      prompt_parts::verbatim("the manager's note", note);
   ask.prompt =
       fill(PROMPT, {{"name", cfg.project_name},
                     {"docs", path_text(cfg.root / "docs")},
@@ -107,6 +106,7 @@ std::size_t build_with_agent(const config::Config& cfg, const std::string& mode,
   if (!work.whole && work.inputs.empty() && work.rework.empty()) return 0;
 
   const auto before = page_marks(cfg);
+  repository::require_inside(cfg.root, cfg.root / "docs");
   make_folders(cfg.root / "docs");
   const harness::AgentReply reply = args.call(ask_for(cfg, work, args.ingest_note.value_or("")));
   if (!reply.ok) throw RuntimeError(reply.error);

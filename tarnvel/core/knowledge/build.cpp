@@ -1,4 +1,3 @@
-#include <iostream>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
@@ -6,6 +5,7 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 
 namespace tarnvel::knowledge {
@@ -154,9 +154,7 @@ Value build_knowledge(const fs::path& hub, const BuildArgs& args) {
   const fs::path summary = hub / SUMMARY;
   // A link that leads nowhere is something too: written to, it would make a file wherever it points.
   const bool missing = !tarnvel::exists(summary) && !is_link(summary);
-  if (!stays_inside(hub, summary)) {
-    std::cerr << "⚠ left alone, for a link leads it out of the repository: " + path_text(summary) + "\n";
-  } else if (missing || read_or_empty(summary).starts_with(GENERATED)) {
+  if (repository::may_change(hub, summary) && (missing || read_or_empty(summary).starts_with(GENERATED))) {
     write_if_changed(summary, summary_text(cfg));
   }
   return Map{{"mode", mode}, {"analyzed", 0}};

@@ -164,10 +164,6 @@ std::optional<fs::path> git_root(const fs::path& hub) {
   return answer ? std::optional(fs::path(trim(*answer))) : std::nullopt;
 }
 
-bool stays_inside(const fs::path& hub, const fs::path& path) {
-  return is_inside(path, hub) || is_inside(path, git_root(hub).value_or(hub));
-}
-
 Value _project_meta(const fs::path& hub) {
   const config::Config cfg = config::load_config(hub);
   return Map{{"id", cfg.project_id},

@@ -11,6 +11,7 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 
 namespace tarnvel::knowledge {
@@ -58,6 +59,7 @@ Value load_state(const fs::path& hub) {
 }
 
 void save_state(const fs::path& hub, const Value& state) {
+  repository::require_inside(hub, hub / "docs");
   make_folders(hub / "docs");
   write_own(state_file(hub), json_pretty(state) + "\n");
 }

@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/mutate.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sections.h"
 
 namespace tarnvel::mutate {
@@ -28,6 +29,7 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
   const std::lock_guard lock(config::config_lock(hub));
 
   const fs::path inbox = hub / "cards" / "_inbox.md";
+  repository::require_inside(hub, inbox);
   make_folders(inbox.parent_path());
   std::string text = is_file(inbox) ? read_text(inbox) : std::string(NEW_INBOX);
 

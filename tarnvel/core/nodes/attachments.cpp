@@ -8,6 +8,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/nodes/shared.h"
 #include "tarnvel/core/replan_watch.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/upload_name.h"
 
@@ -76,7 +77,7 @@ std::vector<std::string> _store(const Config& cfg, std::string_view key, const V
   const std::vector<Upload> uploads = read_uploads(cfg, files);
   const fs::path folder = folder_of(cfg, key);
   // Links come into a hub with any commit.
-  if (!is_inside(folder, cfg.cards))
+  if (!is_inside(folder, cfg.cards) || !repository::stays_inside(cfg.root, folder))
     throw refuse(400, shown_path(folder, cfg.root) + " leads out of the hub");
   made.make_folders(folder);
   std::vector<std::string> stored;

@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lines.h"
@@ -174,8 +175,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
                             "moved under " + parent_key + " by " + author.actor, author.today);
   }
   if (moves) {
-    std::error_code error;
-    fs::rename(*from, to, error);
+    const std::error_code error = rename_entry(*from, to);
     if (error) {
       write_text(file, old_text);
       throw_os_error(error.value(), path_text(to));

@@ -4,6 +4,7 @@
 #include <set>
 #include <tuple>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/packs/internal.h"
 
@@ -32,9 +33,8 @@ Signature _discovery_signature() {
       for (const std::string& version : subfolders(root / id)) {
         const fs::path file = root / id / version / "pack.yml";
         if (!version_of(version) || !is_file(file)) continue;
-        std::error_code error;
-        const auto changed = fs::last_write_time(file, error);
-        if (!error) signature.emplace_back(file, changed.time_since_epoch().count());
+        if (const auto changed = change_time(file))
+          signature.emplace_back(file, changed->time_since_epoch().count());
       }
     }
   }

@@ -34,6 +34,12 @@ void check_slug(std::string_view slug) {
                      " — use lower-case letters, digits and hyphens, and not 'index'");
 }
 
+std::string live_path(const std::string& image) { return std::string(IMAGES_DIR) + "/" + image; }
+
+fs::path staging_folder(const Config& cfg, const std::string& key) {
+  return _own_folder(cfg, _own_folder(cfg, _files_folder(cfg, key)) / "chapters");
+}
+
 /// The guide of one release: its card, and where its chapters and the live ones lie.
 struct Guide {
   const Config& cfg;
@@ -45,7 +51,7 @@ struct Guide {
     std::optional<CardRecord> found = guide_card(cfg, tag);
     if (!found) throw ReleaseError("no guide draft for " + tag + " — run `tarnvel guide draft " + tag + "`");
     card = std::move(*found);
-    staged = _own_folder(cfg, _own_folder(cfg, _files_folder(cfg, card.key)) / "chapters");
+    staged = staging_folder(cfg, card.key);
     live = _own_folder(cfg, cfg.root / GUIDE_DIR);
     live_images = _own_folder(cfg, live / IMAGES_DIR);
   }
@@ -66,9 +72,15 @@ struct Guide {
     const fs::path file = staged.parent_path() / name;
     return !name.empty() && _is_own_file(file) ? std::optional(file) : std::nullopt;
   }
-};
 
-std::string live_path(const std::string& image) { return std::string(IMAGES_DIR) + "/" + image; }
+  /// A staged chapter as its publication would write it.
+  std::string future_text(const std::string& slug) const {
+    return _relink_images(staged_text(slug), [&](const std::string& path) {
+      const auto file = image(path);
+      return file ? live_path(_name_in(live_images, *file)) : path;
+    });
+  }
+};
 
 /// A live chapter for the staging folder; its images are copied to the card.
 std::string with_own_images(const Guide& guide, const std::string& text) {
@@ -96,10 +108,7 @@ std::vector<std::string> headings_only_in(const std::string& text, const std::st
 std::string chapter_table(const Guide& guide) {
   std::string table = "| Chapter | State | Headings added |\n|---|---|---|\n", warnings;
   for (const std::string& slug : _chapters_in(guide.staged)) {
-    const std::string text = _relink_images(guide.staged_text(slug), [&](const std::string& path) {
-      const auto image = guide.image(path);
-      return image ? live_path(_name_in(guide.live_images, *image)) : path;
-    });
+    const std::string text = guide.future_text(slug);
     const std::optional<std::string> live = guide.live_text(slug);
     const char* state = !live ? "new" : *live == text ? "unchanged" : "changed";
     table += _table_row({slug, state, join(headings_only_in(text, live.value_or("")), " · ")}) + "\n";
@@ -187,6 +196,23 @@ struct Publication {
   }
 };
 
+/// Publishing a guide once more must not take back what the guide of a later release has made of a chapter.
+void refuse_superseded(const Guide& guide, const std::string& tag, const std::vector<std::string>& slugs,
+                       const HubCards& cards) {
+  if (!contains(guide.card.documentedIn, tag)) return;
+  for (const Release& later : list_releases(guide.cfg)) {
+    if (later.tag == tag) return;
+    const CardRecord* card = cards.draft(guide_key(later.tag));
+    if (!card || !contains(card->documentedIn, later.tag)) continue;
+    for (const std::string& slug : _chapters_in(staging_folder(guide.cfg, card->key))) {
+      if (!contains(slugs, slug) || guide.live_text(slug).value_or("") == guide.future_text(slug)) continue;
+      throw ReleaseError("the guide of " + later.tag + " has published a newer chapter " + slug +
+                         " — change it there, or delete " +
+                         shown_path(guide.staged / (slug + ".md"), guide.cfg.root));
+    }
+  }
+}
+
 void publish_chapters(const Guide& guide, const std::vector<std::string>& slugs, Publication& publication) {
   std::vector<std::string> texts;
   for (const std::string& slug : slugs) {
@@ -249,6 +275,8 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   const std::vector<std::string> slugs = _chapters_in(guide.staged);
   if (slugs.empty()) throw ReleaseError("the guide " + guide.card.key + " has no staged chapter");
   _require_accepted(guide.card, "guide");
+  const HubCards cards(cfg);
+  refuse_superseded(guide, release.tag, slugs, cards);
 
   Publication publication;
   publish_chapters(guide, slugs, publication);
@@ -258,7 +286,6 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
     publication.add(card.path, changed);
     return changed;
   };
-  const HubCards cards(cfg);
   std::vector<std::string> stamped;
   for (const std::string& key : release.included_keys()) {
     const Member* member = cards.member(key);

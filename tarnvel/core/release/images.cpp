@@ -9,6 +9,7 @@
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/release/shared.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::release {
 namespace {
@@ -106,7 +107,7 @@ List card_files(const Config& cfg, std::string_view key) {
   if (!is_plain_name(trim(key))) return {};
   const fs::path folder = _files_folder(cfg, key);
   std::vector<std::string> names = list_names(folder);
-  if (names.empty() || !is_inside(folder, cfg.root)) return {};
+  if (names.empty() || !repository::stays_inside(cfg.root, folder)) return {};
   std::ranges::sort(names, std::less(), cards::natural_key);
 
   const Map flags = load_flags(folder);

@@ -347,5 +347,24 @@ TEST_F(Releases, TheGuideIsStagedComparedAndPublishedAgainAndAgain) {
   EXPECT_EQ(publish_guide("v1").get("published"), false);
 }
 
+TEST_F(Releases, AnOlderGuideDoesNotTakeBackANewerChapter) {
+  for (const std::string tag : {"v1", "v2"}) {
+    mutate::edit_card(guide::draft(cfg(), saved(tag), "ana"), {{"status", "Done"}});
+    hub.write("cards/_files/guide-" + tag + "/chapters/cart.md", "# The cart of " + tag + "\n");
+    publish_guide(tag);
+  }
+  hub.write("cards/_files/guide-v1/chapters/find.md", "# Finding things\n");
+  EXPECT_EQ(refusal_of([&] { publish_guide("v1"); }),
+            "the guide of v2 has published a newer chapter cart — change it there, or delete "
+            "cards/_files/guide-v1/chapters/cart.md");
+  EXPECT_THAT(list_names(hub / "guide"), ElementsAre("cart.md", "index.md"));
+
+  fs::remove(hub / "cards/_files/guide-v1/chapters/cart.md");
+  EXPECT_EQ(publish_guide("v1").get("published"), true);
+  EXPECT_EQ(hub.read("guide/cart.md"), "# The cart of v2\n");
+  hub.write("cards/_files/guide-v2/chapters/cart.md", "# The cart, mended\n");
+  EXPECT_EQ(publish_guide("v2").get("published"), true);
+}
+
 }  // namespace
 }  // namespace tarnvel::release

@@ -5,11 +5,12 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::release {
 
 fs::path _own_folder(const Config& cfg, const fs::path& folder) {
-  if (!is_inside(folder, cfg.root))
+  if (!repository::stays_inside(cfg.root, folder))
     throw ReleaseError(shown_path(folder, cfg.root) + " leads out of the hub");
   return folder;
 }

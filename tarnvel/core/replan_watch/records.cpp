@@ -8,6 +8,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/replan_watch.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sections.h"
 
 namespace tarnvel::replan_watch {
@@ -335,7 +336,7 @@ by {by} on {day} {time} · the plan at that moment: {children}
 
 )";
   const fs::path folder = record_dir(cfg, key);
-  if (!is_inside(folder, cfg.cards)) throw ValueError(shown_path(folder, cfg.root) + " leads out of the hub");
+  repository::require_inside(cfg.root, folder);
   const Time now = options.now.value_or(to_local(wall_now()));
   const std::string day = date_text(options.today.value_or(Date(std::chrono::floor<std::chrono::days>(now))));
 

@@ -18,7 +18,8 @@ class SectionBriefingOf : public ::testing::Test {
   /// Without the path of the tracker, which differs at each run.
   std::string text(const std::string& section) const {
     const SectionBriefing ctx = resume_context(config::load_config(hub.path()), section);
-    return replace_all(format_resume(ctx, false), hub.path().string(), "HUB");
+    return replace_all(format_resume(ctx, false), (hub / "cards/web/_progress.md").string(),
+                       "HUB/cards/web/_progress.md");
   }
 
   testing::Folder hub;

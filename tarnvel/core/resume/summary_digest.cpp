@@ -59,7 +59,8 @@ std::vector<std::string> _summary_lines(const Config& cfg, const cards::Sections
                                         const std::optional<std::string>& only) {
   std::ostringstream out;
   summary::print_summary(cfg, sections, key_bucket, only, &out);
-  const Lines lines = lines_lf(out.view());
+  const std::string text = out.str();
+  const Lines lines = lines_lf(text);
   return {lines.begin(), lines.end()};
 }
 

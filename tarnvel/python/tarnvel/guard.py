@@ -10,7 +10,6 @@ import json
 import re
 
 from markdown.extensions import Extension
-from markdown.postprocessors import Postprocessor
 
 _VOID = frozenset("br col hr img input wbr".split())
 _END_OPTIONAL = frozenset("dd dt li p td th tr".split())
@@ -33,11 +32,13 @@ _TOKEN = re.compile(
 )
 _TAG = re.compile(r"<(/?)([a-zA-Z0-9]+)(\s.*|/?)>", re.S)
 _ATTRIBUTE = re.compile(r"""([^\s"'=/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S*)))?""")
-# The theme takes orders from `data-md-…`.
-_DATA_NAME = re.compile(r"(data-(?!md-(?:component|color|state|source))|aria-)[a-z0-9_-]+")
+# The theme takes orders from `data-md-…`, and fills the clipboard from `data-clipboard-…`.
+_DATA_NAME = re.compile(r"(data-(?!md-(?:component|color|state|source)|clipboard-)|aria-)[a-z0-9_-]+")
 _ISLAND = re.compile(r'<script type="application/json" id="(?!__)[\w-]+">(\{[^<]*\})</script>')
 # MkDocs has turned every link to a page of the site into one to its HTML.
 _UNKNOWN_PAGE = re.compile(r"[^:?#]*\.md(?:[?#]|$)")
+_IGNORED_IN_ADDRESS = re.compile(r"[\x00-\x20]")
+_SCHEME = re.compile(r"([^/?#:]*):")
 _FETCHING_STYLE = re.compile(r"url\(|image-set|\\", re.I)
 
 
@@ -48,8 +49,8 @@ def escape_once(text):
 
 def _address_ok(address, schemes):
     # Browsers pass over blanks and control characters, and take a backslash for a slash.
-    bare = re.sub(r"[\x00-\x20]", "", address).replace("\\", "/").lower()
-    scheme = re.match(r"([^/?#:]*):", bare)
+    bare = _IGNORED_IN_ADDRESS.sub("", address).replace("\\", "/").lower()
+    scheme = _SCHEME.match(bare)
     return scheme[1] in schemes if scheme else not bare.startswith("//")
 
 
@@ -144,21 +145,25 @@ def _escape_headings(tokens):
         _escape_headings(token["children"])
 
 
-class _LastStep(Postprocessor):
-    def __init__(self, md, script):
-        super().__init__(md)
-        self._script = script
-
-    def run(self, text):
-        # The theme puts the table of contents into attributes.
-        _escape_headings(getattr(self.md, "toc_tokens", ()))
-        return clean(text, self._script)
-
-
 class Guard(Extension):
     """The Markdown extension that cleans every page."""
 
     script = None  # the one script element that may stay
 
     def extendMarkdown(self, md):
-        md.postprocessors.register(_LastStep(md, self.script), "tarnvel_guard", -1000)
+        # Not as a postprocessor: those also run over the table of contents, whose HTML MkDocs throws away.
+        md.convert = functools.partial(self._convert, md, md.convert)
+
+    def _convert(self, md, convert, source):
+        try:
+            return self.finish(md, convert(source))
+        except (ValueError, RecursionError) as error:
+            # A link to "http://[host", or lists in lists without end: one card would stop the whole build.
+            md.toc_tokens = []
+            reason = html.escape(str(error))
+            return f"<p>⚠ This page is shown as it is written — {reason}</p>\n<pre>{html.escape(source)}</pre>"
+
+    def finish(self, md, page):
+        # The theme puts the table of contents into attributes.
+        _escape_headings(getattr(md, "toc_tokens", ()))
+        return clean(page, self.script)

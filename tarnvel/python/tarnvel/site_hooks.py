@@ -2,11 +2,11 @@
 import atexit
 import contextlib
 import json
-import math
 import os
 import re
 import shutil
 import subprocess
+import sys
 import threading
 from collections.abc import Mapping
 
@@ -14,14 +14,13 @@ from mkdocs.exceptions import PluginError
 
 from .guard import Guard, escape_once
 
-# Deep enough for all that the engine reads. Front matter may refer to itself without end.
-_MOST_LEVELS = 6
 
-
-def _plain(value, levels=_MOST_LEVELS):
-    """The value as JSON can hold it."""
-    if value is None or isinstance(value, (str, int)) or (isinstance(value, float) and math.isfinite(value)):
+def _plain(value, levels):
+    """The value as JSON can hold it, down to so many levels: YAML may refer to itself without end."""
+    if value is None or isinstance(value, str):
         return value
+    if isinstance(value, (int, float)):
+        return value if abs(value) <= sys.float_info.max else "inf"  # to the engine, no number
     if isinstance(value, Mapping):
         return {str(key): _plain(item, levels - 1) for key, item in value.items()} if levels else None
     if isinstance(value, (list, tuple)):
@@ -43,7 +42,7 @@ class _Engine:
             try:
                 if self._child is None or self._child.poll() is not None:
                     self._start()
-                self._child.stdin.write(json.dumps(_plain(message)).encode("ascii") + b"\n")
+                self._child.stdin.write(json.dumps(message).encode("ascii") + b"\n")
                 self._child.stdin.flush()
                 reply = json.loads(self._child.stdout.readline())
             except OSError as error:
@@ -76,6 +75,35 @@ class _Engine:
         except subprocess.TimeoutExpired:
             child.kill()
             child.wait()
+
+
+class _Rewriter:
+    """Has the engine rewrite the pages: all at once, as waking it for each costs more than the work."""
+
+    def __init__(self, engine):
+        self._engine = engine
+        self._ahead = {}  # by file, what was asked and the answer
+
+    def read_ahead(self, _nav, *, config, files, **_):
+        asked = {}
+        for file in files.documentation_pages():
+            if file.page:
+                file.page.read_source(config)
+                file.page.read_source = lambda config: None  # MkDocs would do it all again
+                asked[file.src_path] = self._question(file.page.markdown, file.page)
+        answers = self._engine.ask({"do": "pages", "pages": list(asked.values())})["markdown"]
+        self._ahead = dict(zip(asked, zip(asked.values(), answers)))
+
+    def rewrite(self, markdown, page):
+        question = self._question(markdown, page)
+        asked, answer = self._ahead.pop(page.file.src_path, (None, None))
+        # A plugin may have changed the page since.
+        return answer if asked == question else self._engine.ask({"do": "page", **question})["markdown"]
+
+    @staticmethod
+    def _question(markdown, page):
+        # The card's single values are all that the engine reads of the front matter.
+        return {"markdown": markdown, "meta": {"card": _plain(page.meta.get("card"), levels=1)}}
 
 
 def _read_any_page(*_, page, **__):
@@ -111,26 +139,29 @@ def _title(page, markdown):
 def make_hooks(hub_dir):
     """The hooks `on_pre_build` and `on_page_markdown` of the hub in that folder."""
     engine = _Engine(hub_dir)
+    rewriter = _Rewriter(engine)
     guard = Guard()
 
     def on_pre_build(config, **_):
         theme = config["theme"]
         message = {name: config[name] for name in ("docs_dir", "extra", "extra_css", "extra_javascript")}
         message["theme"] = {name: theme[name] for name in ("logo", "font", "palette") if name in theme}
-        reply = engine.ask({"do": "pre_build", **message})
+        reply = engine.ask({"do": "pre_build", **_plain(message, levels=5)})
         _apply(config, reply)
         guard.script = reply["script"]
         if guard not in config["markdown_extensions"]:
             config["markdown_extensions"].append(guard)
-        readers = config["plugins"].events["page_read_source"]
-        if not readers:
-            readers.append(_read_any_page)
+        events = config["plugins"].events
+        if not events["page_read_source"]:
+            events["page_read_source"].append(_read_any_page)
+        if rewriter.read_ahead not in events["nav"]:
+            events["nav"].append(rewriter.read_ahead)
 
     def on_page_markdown(markdown, page, **_):
-        reply = engine.ask({"do": "page", "markdown": markdown, "meta": page.meta})
+        rewritten = rewriter.rewrite(markdown, page)
         # The theme prints both raw, and for <title> it unescapes the first unless there is the second.
         page.title = _title(page, markdown)
         page.meta = {"title": page.title}
-        return reply["markdown"]
+        return rewritten
 
     return on_pre_build, on_page_markdown

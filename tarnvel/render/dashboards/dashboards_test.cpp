@@ -24,7 +24,7 @@ TEST(Lanes, SortTheCardsByStage) {
       record("key: F, status: Done, grounding: functional, task: Wish"),
       record("key: P, status: In Progress, progress: 25, assignee: ana"),
       record("key: R, status: Revise, task: a|b")};
-  EXPECT_EQ(three_lists(common::cards_of(cards), "/hub/cards/a", {{"D", "done"}}),
+  EXPECT_EQ(three_lists(common::cards_of(cards), fs::absolute("/hub/cards/a"), {{"D", "done"}}),
             R"md(???+ info "🔨 In progress (1)"
 
     | Card | Story | Assignee | Est | Progress |

@@ -22,10 +22,7 @@ constexpr Stage STAGES[] = {{"inprog", "In progress", ""},
 constexpr char FUNCTIONAL_TITLE[] = "📝 Functional — awaiting technical grounding";
 constexpr char LEGEND[] =
     "<small>Depends on: ✅ done · 🔨 in progress · 🧪 to test · 🔁 revise · ⬜ not started · "
-    "🟢 "
-    "= "
-    "all "
-    "dependencies Done → card is startable now.";
+    "🟢 = all dependencies Done → card is startable now.";
 constexpr char HOURS_LEGEND[] = " Est = total hours (AI + developer check); ≈ = fallback estimate.";
 
 /// The cells of one page's cards.

@@ -1,6 +1,6 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/cards/record.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/render/common.h"
 #include "tarnvel/render/injections.h"

@@ -36,12 +36,13 @@ std::string fold(std::string_view kind, std::string_view title, std::string_view
 
 /// Nothing for a trimmed line that is no entry.
 std::optional<std::string> log_row(std::string_view line) {
-  static const Pattern ENTRY =
-      pattern(R"(^-\s*_?\s*(\d{4}-\d{2}-\d{2}(?:\s+\d{1,2}:\d{2})?)\s*[—–-]*\s*(.*?)_?\s*$)");
+  static const Pattern ENTRY_START =
+      pattern(R"(-\s*+_?\s*+(\d{4}-\d{2}-\d{2}(?:\s++\d{1,2}:\d{2})?)\s*+[—–-]*+\s*+)");
   std::string_view date = "—", text;
-  if (const auto entry = ENTRY.match_at(line)) {
-    date = group_text(line, *entry, 1);
-    text = group_text(line, *entry, 2);
+  if (const auto start = ENTRY_START.match_at(line)) {
+    date = group_text(line, *start, 1);
+    text = line.substr(start->front().end);
+    if (text.ends_with('_')) text.remove_suffix(1);
   } else if (line.starts_with("- ")) {
     text = strip(line.substr(2), "_ ");
   } else {
@@ -70,13 +71,13 @@ std::string folded_section(std::string_view section) {
 }  // namespace
 
 std::string _collapse_execution_rules(std::string_view md) {
-  static const Pattern RULES = pattern(R"(^(## Execution & Progress\s*\n)(.*?)(?=^\*\*Progress log:\*\*))",
-                                       Pattern::MULTILINE | Pattern::DOT_ALL);
-  const auto match = RULES.search(md);
-  if (!match) return std::string(md);
-  const Pattern::Group& rules = (*match)[2];
-  return std::string(md.substr(0, rules.start)) + "\n" +
-         fold("note", RULES_FOLD_TITLE, group_text(md, *match, 2)) + std::string(md.substr(rules.end));
+  static const Pattern HEADING = pattern(R"(^## Execution & Progress\s*\n)", Pattern::MULTILINE);
+  const auto heading = HEADING.search(md);
+  if (!heading) return std::string(md);
+  const std::size_t start = heading->front().end, end = find_line(md, "**Progress log:**", start);
+  if (end == md.npos) return std::string(md);
+  return std::string(md.substr(0, start)) + "\n" +
+         fold("note", RULES_FOLD_TITLE, md.substr(start, end - start)) + std::string(md.substr(end));
 }
 
 std::string _progress_log_table(std::string_view md) {

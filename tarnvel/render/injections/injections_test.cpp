@@ -113,6 +113,11 @@ TEST(ProgressLog, BecomesATableWithTheLastEntryFirst) {
   }
 }
 
+TEST(ProgressLog, TakesAnEntryWithEndlessBlanks) {
+  const std::string text = "a" + std::string(60'000, ' ') + "b";
+  EXPECT_TRUE(_progress_log_table("**Progress log:**\n- _2025-03-01 " + text + "_").ends_with(text + " |\n"));
+}
+
 TEST(TechnicalSections, AreFoldedUnderTheirHeadings) {
   const std::string fold = "\n\n??? note tarnvel-tech \"🔧 Technical details — click to expand\"\n\n";
   EXPECT_EQ(

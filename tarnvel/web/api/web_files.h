@@ -21,7 +21,7 @@ class FilesAPI : public virtual server::HandlerHost {
   void _browse(const fs::path& hub, const server::Query& q);
 };
 
-/// Attaches the `files` of the request to the card, all or none, with one log entry: {`ok`, `key`, `files`:
+/// Stores the `files` of the request for the card, all or none, then logs that on it: {`ok`, `key`, `files`:
 /// [{`name`, `rel`, `href`}], `count`}. With `images_only` they must be images that a card can show.
 /// `nodes::NodeError` for what is refused.
 Map store_card_files(const config::Config& cfg, const cards::CardRecord& card, const Map& req,

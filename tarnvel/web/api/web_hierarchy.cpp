@@ -60,18 +60,21 @@ Map make_node(const Config& cfg, const Map& req, const nodes::Author& author, bo
                     title = collapse(field_text(req.get("title")));
   const std::string section = field_text(req.get("section")), parent = field_text(req.get("parent"));
   std::string key = key_of(req.get("key"));
-  if (key.empty() && !title.empty()) key = nodes::next_key(cfg, title, nodes::taken_keys(cfg));
+  std::optional<std::set<std::string>> keys;
+  if (key.empty() && !title.empty()) key = nodes::next_key(cfg, title, keys.emplace(nodes::taken_keys(cfg)));
+  const std::set<std::string>* taken = keys ? &*keys : nullptr;  // spares a second reading of all cards
 
   Paths stored;
   if (const Value& files = _files_of(req); truthy(files)) {
-    if (!promoted) nodes::_placement(cfg, type, key, section, title, parent);
+    if (!promoted) nodes::_placement(cfg, type, key, section, title, parent, std::nullopt, taken);
     stored = nodes::store_attachments(cfg, key, files);
   }
   try {
     const nodes::NodeRequest request = _request_of(req, author.actor, *author.today, stored);
-    const fs::path card = promoted ? nodes::promote(cfg, section, field_text(req.get("folder")), type, key,
-                                                    title, author, request)
-                                   : nodes::new_node(cfg, type, key, section, title, author, parent, request);
+    const fs::path card =
+        promoted
+            ? nodes::promote(cfg, section, field_text(req.get("folder")), type, key, title, author, request)
+            : nodes::new_node(cfg, type, key, section, title, author, parent, request, taken);
     note_request(card);
     return {{"key", key}, {"path", shown_path(card, cfg.root)}, {"attachments", stored}};
   } catch (...) {

@@ -5,6 +5,7 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
+#include "tarnvel/core/discovery.h"
 #include "tarnvel/core/sources.h"
 #include "tarnvel/web/jobs.h"
 
@@ -41,6 +42,10 @@ Material material_of(const fs::path& hub) {
 }
 
 }  // namespace
+
+discovery::Brief Scope::brief(const std::string& requirement) const {
+  return {requirement, source_paths, uploaded_rels, source_rels};
+}
 
 Scope _scope_of(const fs::path& hub, const Value& req) {
   Scope scope;

@@ -24,8 +24,7 @@ constexpr const char* PLAYBOOK_PROMPT =
 constexpr const char* DRAFT_PROMPT = " Its draft card {key} exists already; go on writing in {path}.";
 constexpr const char* DELTA_PROMPT =
     "\n\nIts scope has changed since its cards were planned. Keep the cards that still fit, change or drop "
-    "the "
-    "outdated ones that nobody has started, and add what is missing.";
+    "the outdated ones that nobody has started, and add what is missing.";
 
 /// The frame around the work of every runner.
 class Job {
@@ -87,10 +86,6 @@ class Job {
 
 void require_ok(const AgentReply& reply) {
   if (!reply.ok) throw RuntimeError(reply.error);
-}
-
-discovery::Brief brief_of(const std::string& requirement, const Scope& scope) {
-  return {requirement, scope.source_paths, scope.uploaded_rels, scope.source_rels};
 }
 
 std::string playbook_prompt(const Config& cfg, const char* playbook, const std::string& what) {
@@ -187,7 +182,7 @@ void _run_discovery_job(const fs::path& hub, const std::string& agent, const std
                         const DiscoveryJob& wanted) {
   Job job(_discovery_jobs.find(hub.string()), "discovery", hub, {agent, model, wanted.effort});
   job.run([&] {
-    discovery::discover(hub, brief_of(wanted.requirement, wanted.scope), wanted.text_only, job.call());
+    discovery::discover(hub, wanted.scope.brief(wanted.requirement), wanted.text_only, job.call());
   });
 }
 
@@ -195,9 +190,8 @@ void _run_addcard_job(const std::string& job_id, const fs::path& hub, const std:
                       const AddcardJob& wanted) {
   Job job(_addcard_jobs.find(job_id), job_id, hub, {agent, wanted.model, wanted.effort});
   job.run([&] {
-    const Map added =
-        discovery::add_cards(hub, wanted.section, wanted.section_title,
-                             brief_of(wanted.requirement, wanted.scope), wanted.actor, job.call());
+    const Map added = discovery::add_cards(hub, wanted.section, wanted.section_title,
+                                           wanted.scope.brief(wanted.requirement), wanted.actor, job.call());
     job.record->set("created", added.get("created"));
   });
 }

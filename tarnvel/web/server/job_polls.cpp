@@ -1,8 +1,12 @@
+#include <algorithm>
+
+#include "tarnvel/base/number.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/discovery.h"
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/sources.h"
+#include "tarnvel/web/chat.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server/request.h"
 
@@ -19,9 +23,9 @@ Map view_of(const Request& r, const jobs::JobTable& table) {
 }
 
 /// The question that goes with the job as the view shows it, whatever has become of the job since.
-Map question_of(const Request& r, const Map& view) {
+Map question_of(const Request& r, const Map& view, const std::string& lane = LANE) {
   const jobs::JobRecord seen(Map{{"status", view.get("status")}});
-  return Request::_question_of(LANE, r.part, &seen);
+  return Request::_question_of(lane, r.part, &seen);
 }
 
 List json_list(const auto& records) {
@@ -49,6 +53,14 @@ void poll_breakdown(Request& r) {
   // These jobs take no late answer.
   if (view.get("status") == "running") view.merge(question_of(r, view));
   r._json(std::move(view));
+}
+
+void poll_chat(Request& r) {
+  const std::int64_t seen = std::max<std::int64_t>(0, parse_int(query_value(r.query, "after")).value_or(0));
+  std::optional<Map> view = chat::chat_view(r.hub, r.part, static_cast<std::size_t>(seen));
+  if (!view) return r._refuse(404, "unknown chat");
+  view->merge(question_of(r, *view, "chat"));
+  r._json(std::move(*view));
 }
 
 void poll_knowledge(Request& r) {

@@ -97,12 +97,13 @@ Value library_json();
 Value repos_json(const std::string& base);
 Value create_hub(const Map& req);
 
-/// How the hub's jobs stand, with what they have proposed or wait for; the route's part is a job's id.
+/// How the hub's jobs and chats stand, with what they have proposed or wait for; the route's part is an id.
 void poll_jobs(Request& r);
 void poll_agent(Request& r);
 void poll_addcards(Request& r);
 void poll_intake(Request& r);
 void poll_breakdown(Request& r);
+void poll_chat(Request& r);
 void poll_knowledge(Request& r);
 void poll_discovery(Request& r);
 void proposed_breakdown(Request& r);

@@ -1,8 +1,5 @@
-#include <algorithm>
-
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/files.h"
-#include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
@@ -37,16 +34,6 @@ void stored_file(Request& r) {
   r.content = {file.type,
                read_bytes(file.path),
                {{"Content-Security-Policy", "sandbox"}, {"Content-Disposition", disposition}}};
-}
-
-void poll_chat(Request& r) {
-  const std::int64_t seen = std::max<std::int64_t>(0, parse_int(query_value(r.query, "after")).value_or(0));
-  std::optional<Map> view = chat::chat_view(r.hub, r.part, static_cast<std::size_t>(seen));
-  if (!view) return r._refuse(404, "unknown chat");
-  // The question fits the status that the view tells, even when the turn has ended since.
-  const jobs::JobRecord as_viewed(Map{{"status", view->get("status")}});
-  view->merge(Request::_question_of("chat", r.part, &as_viewed));
-  r._json(std::move(*view));
 }
 
 constexpr Route MACHINE_ROUTES[] = {

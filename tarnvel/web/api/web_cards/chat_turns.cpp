@@ -70,7 +70,7 @@ void add_message(const Conversation& chat, const fs::path& hub, const std::strin
   try {
     chat.record->add_event("info", chat::_context_line(hub));
   } catch (const std::exception&) {
-    // the agent can still help with a hub whose configuration is broken
+    // the turn itself says what is wrong with the configuration
   }
 }
 

@@ -93,6 +93,30 @@ TEST_F(Files, a_refused_upload_writes_nothing) {
   EXPECT_EQ(hub.files(), before);
 }
 
+TEST_F(Files, nothing_is_stored_in_a_cards_folder_that_leads_out) {
+  SKIP_WITHOUT_LINKS();
+  hub.add_card("K-1");
+  fs::rename(hub.path() / "cards", hub.around / "private");
+  fs::create_directory_symlink(hub.around / "private", hub.path() / "cards");
+  const auto before = hub.files();
+  EXPECT_THAT(shown(upload()), HasSubstr("invalid dir"));
+  EXPECT_THAT(shown(attach("K-1", {"a.txt"}, false)), HasSubstr("leads out of the hub"));
+  EXPECT_EQ(hub.files(), before);
+}
+
+TEST_F(Files, the_inbox_and_the_list_of_sources_are_not_written_through_a_link) {
+  SKIP_WITHOUT_LINKS();
+  const fs::path settings = hub.around.write("settings.json", "{}");
+  fs::create_directories(hub.path() / "cards/_files");
+  fs::create_symlink(settings, hub.path() / "cards/_files/.sources.json");
+  fs::create_symlink(settings, hub.path() / "cards/_inbox.md");
+  const Capture output;
+  upload();
+  EXPECT_THROW(upload({{"name", "b.txt"}, {"lane", "request"}}), ValueError);
+  hub.rebuilt();
+  EXPECT_EQ(hub.around.read("settings.json"), "{}");
+}
+
 TEST_F(Files, an_upload_never_writes_through_a_link) {
   SKIP_WITHOUT_LINKS();
   const fs::path outside = hub.around.write("private/a.txt", "mine").parent_path(),

@@ -5,6 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/core/mutate.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 #include "tarnvel/core/upload_name.h"
 #include "tarnvel/web/api/web_files.h"
@@ -34,7 +35,8 @@ std::optional<fs::path> folder_of(const Config& cfg, const Value& dir) {
   const fs::path folder = segments.empty() ? fs::path("_files") : sources::SOURCES_REL / segments;
   // Links come into a hub with any commit.
   const fs::path limit = resolve(cfg.cards) / (segments.empty() ? "_files" : sources::SOURCES_REL);
-  if (!below(resolve(cfg.cards / folder), limit)) return std::nullopt;
+  if (!below(resolve(cfg.cards / folder), limit) || !repository::stays_inside(cfg.root, limit))
+    return std::nullopt;
   return cfg.cards / folder;
 }
 

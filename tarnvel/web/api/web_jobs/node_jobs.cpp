@@ -60,9 +60,9 @@ Value newest_verdict_job(const fs::path& hub, const std::string& key) {
 }
 
 void apply_breakdown(server::HandlerHost& host, const fs::path& hub, const Value& cards,
-                     const std::string& actor) {
+                     const std::string& actor, const std::string& key) {
   try {
-    const Map applied = discovery::apply_breakdown(hub, cards, actor);
+    const Map applied = discovery::apply_breakdown(hub, cards, actor, key);
     jobs::_rebuild_async(hub);
     host._json(merge_ok(applied));
   } catch (const ValueError& error) {
@@ -137,12 +137,12 @@ void JobsAPI::_scope_check(const fs::path& hub, const std::string& key, const Ma
 void JobsAPI::_breakdown_post(const fs::path& hub, const Map& req) {
   const std::string action = folded(field_text(req.get("action"), "propose"));
   const std::string actor = trimmed_text(req.get("actor"), "developer");
-  if (action == "apply") return apply_breakdown(*this, hub, req.get("cards"), actor);
-  if (action == "discard") return _json(merge_ok(discovery::discard_breakdown(hub, actor)));
+  const std::string key = upper(trimmed_text(req.get("key")));
+  if (action == "apply") return apply_breakdown(*this, hub, req.get("cards"), actor, key);
+  if (action == "discard") return _json(merge_ok(discovery::discard_breakdown(hub, actor, key)));
   if (action != "propose" && action != "refine" && action != "ground") {
     return _refuse(400, "unknown action " + literal(action));
   }
-  const std::string key = upper(trimmed_text(req.get("key")));
   if (key.empty()) return _refuse(400, "key required");
   const std::optional<RunChoice> choice = _choose_run(*this, _engine_field(req), req);
   if (!choice) return;

@@ -14,13 +14,9 @@ void warn_of_dropped(JobRecord& record, const jobs::Scope& scope) {
   if (!scope.dropped.empty()) record.line(std::string(DROPPED) + join(scope.dropped, ", "));
 }
 
-discovery::Brief brief_of(const std::string& requirement, const jobs::Scope& scope) {
-  return {requirement, scope.source_paths, scope.uploaded_rels, scope.source_rels};
-}
-
 void discover_without_agent(server::HandlerHost& host, const fs::path& hub, const jobs::DiscoveryJob& job) {
   try {
-    const Map document = discovery::discover(hub, brief_of(job.requirement, job.scope), job.text_only);
+    const Map document = discovery::discover(hub, job.scope.brief(job.requirement), job.text_only);
     jobs::_discovery_jobs.store(hub.string(), {{"status", "done"}});
     jobs::_rebuild_async(hub);
     host._json(Map{{"ok", true}, {"mode", "seed"}, {"status", document.get("status")}});
@@ -34,7 +30,7 @@ void add_without_agent(server::HandlerHost& host, const fs::path& hub, const std
                        JobRecord& record, const jobs::AddcardJob& job) {
   try {
     const Map added = discovery::add_cards(hub, job.section, job.section_title,
-                                           brief_of(job.requirement, job.scope), job.actor);
+                                           job.scope.brief(job.requirement), job.actor);
     record.set("created", added.get("created"));
     record.set("status", "done");
     jobs::_rebuild_async(hub);

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <system_error>
+
+/// Names and dates of files, where `std::filesystem` will not do on Windows: its `rename` gives no reason and
+/// gives up at a virus scanner's first glance, and its dates are whole seconds. Nothing here throws.
+namespace tarnvel {
+
+namespace fs = std::filesystem;
+
+/// Gives a file or a folder another path on the same disk; a file that has it already is replaced.
+std::error_code rename_entry(const fs::path& from, const fs::path& to);
+
+/// The file's date, links followed; nothing when there is no such file.
+std::optional<fs::file_time_type> write_time(const fs::path& path);
+/// As far as we may.
+void set_write_time(const fs::path& path, fs::file_time_type time);
+
+}  // namespace tarnvel

@@ -1,0 +1,35 @@
+#include "tarnvel/core/repository.h"
+
+#include <iostream>
+
+#include "tarnvel/base/errors.h"
+
+namespace tarnvel::repository {
+namespace {
+
+/// The top folder of the repository around the hub; without one the hub.
+fs::path top_folder(const fs::path& hub) {
+  for (fs::path folder = resolve(hub);; folder = folder.parent_path()) {
+    if (tarnvel::exists(folder / ".git")) return folder;
+    if (folder == folder.parent_path()) return hub;
+  }
+}
+
+}  // namespace
+
+bool stays_inside(const fs::path& hub, const fs::path& path) {
+  const fs::path top = top_folder(hub);
+  return is_inside(path, top) && !is_inside(path, top / ".git");
+}
+
+bool may_change(const fs::path& hub, const fs::path& path) {
+  if (stays_inside(hub, path)) return true;
+  std::cerr << "⚠ left alone, for a link leads it out of the repository: " + path_text(path) + "\n";
+  return false;
+}
+
+void require_inside(const fs::path& hub, const fs::path& path) {
+  if (!stays_inside(hub, path)) throw ValueError(shown_path(path, hub) + " leads out of the hub");
+}
+
+}  // namespace tarnvel::repository

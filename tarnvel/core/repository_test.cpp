@@ -1,0 +1,28 @@
+#include "tarnvel/core/repository.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/folder.h"
+#include "tests/support/system.h"
+
+namespace tarnvel::repository {
+namespace {
+
+TEST(Repository, a_link_may_lead_anywhere_in_it_but_into_gits_own_folder) {
+  SKIP_WITHOUT_LINKS();
+  const testing::Folder around;
+  const fs::path hub = around.write("repo/hub/tarnvel.yml", "").parent_path();
+  fs::create_directory_symlink("../docs", hub / "beside");
+  fs::create_directory_symlink("../.git/hooks", hub / "hooks");
+  fs::create_directory_symlink("../..", hub / "out");
+  EXPECT_TRUE(stays_inside(hub, hub / "cards/new.md"));
+  EXPECT_FALSE(stays_inside(hub, hub / "beside/new.md"));
+
+  around.write("repo/.git/HEAD", "");
+  EXPECT_TRUE(stays_inside(hub, hub / "beside/new.md"));
+  EXPECT_FALSE(stays_inside(hub, hub / "hooks/pre-commit"));
+  EXPECT_FALSE(stays_inside(hub, hub / "out/new.md"));
+}
+
+}  // namespace
+}  // namespace tarnvel::repository
