@@ -9,10 +9,12 @@ const browser = await launchBrowser();
 after(() => browser.close());
 
 /** The browser itself notes every refusal of the server, and every try while it is away. */
-const NO_FAULT_OF_THE_PAGE = /Failed to load resource: (the server responded with a status of 4(00|09)|net::ERR_CONNECTION|net::ERR_EMPTY)/;
+const NO_FAULT_OF_THE_PAGE =
+  /Failed to load resource: (the server responded with a status of 4(00|09)|net::ERR_CONNECTION|net::ERR_EMPTY)/;
 
 /** One red pixel. */
-export const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP4z8DwHwAFAAH/VscvDQAAAABJRU5ErkJggg==';
+export const PNG =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP4z8DwHwAFAAH/VscvDQAAAABJRU5ErkJggg==';
 
 export class Board {
   machine = new Machine();
@@ -34,7 +36,13 @@ export class Board {
   }
 
   async serve(port) {
-    this.server = this.machine.start(...(this.hub ? ['--hub', this.hub] : []), 'board', '--no-open', '--port', String(port));
+    this.server = this.machine.start(
+      ...(this.hub ? ['--hub', this.hub] : []),
+      'board',
+      '--no-open',
+      '--port',
+      String(port),
+    );
     const origin = await until('the server', () => this.server.printed.match(/http:\/\/[\d.:]+/)?.[0]);
     const { hubs } = await (await fetch(`${origin}/api/hubs`)).json();
     this.url = hubs.length ? `${origin}/hub/${hubs[0].guid}` : origin;
@@ -52,7 +60,9 @@ export class Board {
 
   /** What the agent was told. */
   agentLog() {
-    return fs.existsSync(this.machine.path('agent.log')) ? fs.readFileSync(this.machine.path('agent.log'), 'utf8') : '';
+    return fs.existsSync(this.machine.path('agent.log'))
+      ? fs.readFileSync(this.machine.path('agent.log'), 'utf8')
+      : '';
   }
 
   read(file) {
@@ -68,7 +78,9 @@ export class Board {
 
   cardFile(key) {
     const name = `${key.toLowerCase()}.md`;
-    const found = fs.readdirSync(path.join(this.hub, 'cards'), { recursive: true }).find((file) => path.basename(file) === name);
+    const found = fs
+      .readdirSync(path.join(this.hub, 'cards'), { recursive: true })
+      .find((file) => path.basename(file) === name);
     return path.join('cards', found ?? name);
   }
 
@@ -99,7 +111,10 @@ export class Board {
   /** Presses the button of that name in the open dialog, else in `within`. */
   async press(name, within = this.page) {
     const place = (await this.dialog.count()) ? this.dialog : within;
-    await place.getByRole('button', { name, exact: typeof name === 'string' }).last().click();
+    await place
+      .getByRole('button', { name, exact: typeof name === 'string' })
+      .last()
+      .click();
   }
 
   choose(name) {
@@ -120,14 +135,17 @@ export class Board {
   pasteImage(into) {
     return into.evaluate((element, base64) => {
       const clipboardData = new DataTransfer();
-      clipboardData.items.add(new File([Uint8Array.from(atob(base64), (c) => c.charCodeAt(0))], 'image.png', { type: 'image/png' }));
+      clipboardData.items.add(
+        new File([Uint8Array.from(atob(base64), (c) => c.charCodeAt(0))], 'image.png', { type: 'image/png' }),
+      );
       element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
     }, PNG);
   }
 
   /** With $SCREENSHOTS, a picture for people to look at goes into that folder. */
   async picture(name) {
-    if (process.env.SCREENSHOTS) await this.page.screenshot({ path: path.join(process.env.SCREENSHOTS, `${name}.png`) });
+    if (process.env.SCREENSHOTS)
+      await this.page.screenshot({ path: path.join(process.env.SCREENSHOTS, `${name}.png`) });
   }
 }
 
@@ -138,7 +156,10 @@ export function journey(name, options, steps) {
     try {
       await board.open(options);
       await steps(board, board.page);
-      assert.deepEqual(board.page.complaints.filter((text) => !NO_FAULT_OF_THE_PAGE.test(text)), []);
+      assert.deepEqual(
+        board.page.complaints.filter((text) => !NO_FAULT_OF_THE_PAGE.test(text)),
+        [],
+      );
     } catch (error) {
       await board.picture(`failed ${name}`);
       console.error(new Set(board.page?.complaints), board.server?.printed);

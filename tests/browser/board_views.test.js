@@ -54,8 +54,14 @@ function tour(name, pageOptions, faultsOf) {
 }
 
 /** The page, and what is to be read from top to bottom. Lanes and tables may scroll by themselves. */
-const tooWide = (page) => page.locator('html, body, .bar, .rail, .scroller, dialog').evaluateAll((all) =>
-  all.filter((element) => element.scrollWidth > element.clientWidth).map((element) => `${element.tagName} ${element.className}`));
+const tooWide = (page) =>
+  page
+    .locator('html, body, .bar, .rail, .scroller, dialog')
+    .evaluateAll((all) =>
+      all
+        .filter((element) => element.scrollWidth > element.clientWidth)
+        .map((element) => `${element.tagName} ${element.className}`),
+    );
 
 tour('light', { colorScheme: 'light' }, barriers);
 tour('dark', { colorScheme: 'dark' }, barriers);

@@ -8,72 +8,90 @@ import { until } from './support.js';
 const QUESTION = {
   question: 'Who may book the workshop?',
   header: 'Booking',
-  options: [{ label: 'All members', description: 'Simple, and full on Saturdays' }, { label: 'Only trained members', description: 'Needs a list of them' }],
+  options: [
+    { label: 'All members', description: 'Simple, and full on Saturdays' },
+    { label: 'Only trained members', description: 'Needs a list of them' },
+  ],
 };
 const answerInJson = (answer) => ({ say: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` });
 
-journey('the wizard makes a hub, whose cards need their evidence', { example: false, agent: false }, async (board, page) => {
-  await board.press('New hub');
-  await page.getByText('Recurring checklist').click();
-  for (const [label, text] of [['Legal name', 'Kettle Lane e.V.'], ['Country', 'DE'], ['Period', '2026']]) await page.getByLabel(label).fill(text);
-  await board.picture('wizard 1');
-  await board.press('Continue');
-  await page.getByLabel('Name of the project').fill('Year End');
-  assert.equal(await page.getByLabel('Short name').inputValue(), 'year-end');
-  await page.getByLabel('Short name').fill('Year End!');
-  await page.getByLabel('Folder').fill(board.machine.path('home'));
-  await board.press('Continue');
-  await board.sees('No repository lies in that folder.');
-  await board.picture('wizard 3');
-  await board.press('Continue');
-  await board.press('Add a person');
-  await page.keyboard.type('Ines');
-  await page.getByLabel('Sign-ins').fill('bank: hunter2');
-  await board.picture('wizard 4');
-  await board.press('Create the hub');
+journey(
+  'the wizard makes a hub, whose cards need their evidence',
+  { example: false, agent: false },
+  async (board, page) => {
+    await board.press('New hub');
+    await page.getByText('Recurring checklist').click();
+    for (const [label, text] of [
+      ['Legal name', 'Kettle Lane e.V.'],
+      ['Country', 'DE'],
+      ['Period', '2026'],
+    ])
+      await page.getByLabel(label).fill(text);
+    await board.picture('wizard 1');
+    await board.press('Continue');
+    await page.getByLabel('Name of the project').fill('Year End');
+    assert.equal(await page.getByLabel('Short name').inputValue(), 'year-end');
+    await page.getByLabel('Short name').fill('Year End!');
+    await page.getByLabel('Folder').fill(board.machine.path('home'));
+    await board.press('Continue');
+    await board.sees('No repository lies in that folder.');
+    await board.picture('wizard 3');
+    await board.press('Continue');
+    await board.press('Add a person');
+    await page.keyboard.type('Ines');
+    await page.getByLabel('Sign-ins').fill('bank: hunter2');
+    await board.picture('wizard 4');
+    await board.press('Create the hub');
 
-  await board.sees('The project id must be');
-  await board.picture('wizard 2 refusing');
-  await page.getByLabel('Short name').fill('year-end');
-  for (const name of ['Continue', 'Continue', 'Create the hub']) await board.press(name);
-  await board.sees('Year End is ready');
-  await board.picture('wizard 5');
-  await page.getByRole('link', { name: 'Open the board' }).click();
-  await board.sees('No cards yet');
-  await board.picture('board empty');
-  assert.doesNotMatch(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage])), /hunter2/);
-  board.hub = board.machine.path('home', fs.readdirSync(board.machine.path('home')).find((name) => /year/i.test(name)));
-  assert.match(board.read('tarnvel.yml'), /legal_name: "?Kettle Lane e\.V\.[^]*Ines|Ines[^]*legal_name: "?Kettle Lane e\.V\./);
+    await board.sees('The project id must be');
+    await board.picture('wizard 2 refusing');
+    await page.getByLabel('Short name').fill('year-end');
+    for (const name of ['Continue', 'Continue', 'Create the hub']) await board.press(name);
+    await board.sees('Year End is ready');
+    await board.picture('wizard 5');
+    await page.getByRole('link', { name: 'Open the board' }).click();
+    await board.sees('No cards yet');
+    await board.picture('board empty');
+    assert.doesNotMatch(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage])), /hunter2/);
+    board.hub = board.machine.path(
+      'home',
+      fs.readdirSync(board.machine.path('home')).find((name) => /year/i.test(name)),
+    );
+    assert.match(
+      board.read('tarnvel.yml'),
+      /legal_name: "?Kettle Lane e\.V\.[^]*Ines|Ines[^]*legal_name: "?Kettle Lane e\.V\./,
+    );
 
-  await board.press('New job');
-  await board.dialog.getByLabel('Title').fill('Close the books');
-  await board.confirm('Create job');
-  await board.press('Add cards', board.panel);
-  await board.dialog.getByLabel('Title').fill('Count the cash');
-  await board.confirm('Add');
-  await board.panel.getByRole('link', { name: /Count the cash/ }).click();
-  await board.panel.locator('.box').last().click();
-  await board.panel.getByRole('img', { name: 'done' }).waitFor();
-  assert.match(board.card('YEAREND-2'), /- \[ \] The documents[^]*- \[x\] The proof/);
-  const handOver = async () => {
-    await page.locator('#set-status').click();
-    await board.choose('To Review');
-  };
-  await handOver();
-  await board.sees('This is missing.', board.panel);
-  await board.picture('evidence missing');
-  await page.getByLabel('Proof').fill('cash-count.pdf');
-  await page.keyboard.press('Enter');
-  await board.sees('Proof: cash-count.pdf', board.panel);
-  await handOver();
-  await board.sees('Is this what you asked for?');
+    await board.press('New job');
+    await board.dialog.getByLabel('Title').fill('Close the books');
+    await board.confirm('Create job');
+    await board.press('Add cards', board.panel);
+    await board.dialog.getByLabel('Title').fill('Count the cash');
+    await board.confirm('Add');
+    await board.panel.getByRole('link', { name: /Count the cash/ }).click();
+    await board.panel.locator('.box').last().click();
+    await board.panel.getByRole('img', { name: 'done' }).waitFor();
+    assert.match(board.card('YEAREND-2'), /- \[ \] The documents[^]*- \[x\] The proof/);
+    const handOver = async () => {
+      await page.locator('#set-status').click();
+      await board.choose('To Review');
+    };
+    await handOver();
+    await board.sees('This is missing.', board.panel);
+    await board.picture('evidence missing');
+    await page.getByLabel('Proof').fill('cash-count.pdf');
+    await page.keyboard.press('Enter');
+    await board.sees('Proof: cash-count.pdf', board.panel);
+    await handOver();
+    await board.sees('Is this what you asked for?');
 
-  await board.goTo('view=agent');
-  await page.getByLabel('Request to the agent').fill('Prepare the filing');
-  await board.press('Start');
-  await board.sees('queued in the inbox');
-  assert.match(board.read('cards/_inbox.md'), /Prepare the filing/);
-});
+    await board.goTo('view=agent');
+    await page.getByLabel('Request to the agent').fill('Prepare the filing');
+    await board.press('Start');
+    await board.sees('queued in the inbox');
+    assert.match(board.read('cards/_inbox.md'), /Prepare the filing/);
+  },
+);
 
 journey('a story with a pasted image is planned by the agent, who asks first', {}, async (board, page) => {
   await board.press('New story');
@@ -85,11 +103,20 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
   await board.picture('new story');
   await board.confirm('Create story');
   await board.sees('People want the bench on Saturdays.', board.panel.locator('.request'));
-  await until('the image', () => board.panel.locator('.attachment img').evaluate((image) => (image.scrollIntoView(), image.naturalWidth)));
+  await until('the image', () =>
+    board.panel.locator('.attachment img').evaluate((image) => (image.scrollIntoView(), image.naturalWidth)),
+  );
   const [image] = fs.readdirSync(path.join(board.hub, 'cards/_files/ts-20'));
   assert.equal(fs.readFileSync(path.join(board.hub, 'cards/_files/ts-20', image), 'base64'), PNG);
 
-  board.plan({ say: 'I read the lending rules.' }, { ask: [QUESTION] }, { run: `dovrask --hub '${board.hub}' card new --parent TS-20 --hours 3 --task 'A calendar for the bench'` }, { say: 'Planned.' });
+  board.plan(
+    { say: 'I read the lending rules.' },
+    { ask: [QUESTION] },
+    {
+      run: `dovrask --hub '${board.hub}' card new --parent TS-20 --hours 3 --task 'A calendar for the bench'`,
+    },
+    { say: 'Planned.' },
+  );
   await board.press('Ask the agent', board.panel);
   await board.choose('Plan and create cards…');
   await board.confirm('Start');
@@ -100,7 +127,15 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
   assert.match(board.agentLog(), /"Who may book the workshop\?": ?"Only trained members"/);
   await board.sees('Planning TS-20 is done');
 
-  board.plan(answerInJson({ cards: [{ title: 'List the trained members', hours: 2, summary: 'Ines keeps the list.' }, { title: 'Gold taps', hours: 8 }], note: 'Two more, if you like.' }));
+  board.plan(
+    answerInJson({
+      cards: [
+        { title: 'List the trained members', hours: 2, summary: 'Ines keeps the list.' },
+        { title: 'Gold taps', hours: 8 },
+      ],
+      note: 'Two more, if you like.',
+    }),
+  );
   await board.press('Ask the agent', board.panel);
   await board.choose('Propose cards…');
   await board.confirm('Start');
@@ -113,7 +148,12 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
 });
 
 journey('a changed request is judged, and its plan kept', {}, async (board) => {
-  board.plan(answerInJson({ cards: [{ key: 'TS-8', outdated: true, why: 'It offers whole days only.' }], summary: 'One card is affected.' }));
+  board.plan(
+    answerInJson({
+      cards: [{ key: 'TS-8', outdated: true, why: 'It offers whole days only.' }],
+      summary: 'One card is affected.',
+    }),
+  );
   await board.goTo('card=TS-6');
   await board.press('Edit Acceptance (business)');
   await board.panel.locator('.editor textarea').fill('- Members can reserve by the hour');
@@ -127,10 +167,21 @@ journey('a changed request is judged, and its plan kept', {}, async (board) => {
 });
 
 journey('a proposed plan is changed before it is approved', {}, async (board, page) => {
-  board.plan(answerInJson({ sections: [
-    { name: 'repairs', title: 'Repairs', cards: [{ title: 'List broken tools', hours: 3, summary: 'For the repair evening.' }, { title: 'Order spare parts', depends: ['List broken tools'] }] },
-    { name: 'shop', title: 'Shop', cards: [{ title: 'Sell drill bits' }] },
-  ] }));
+  board.plan(
+    answerInJson({
+      sections: [
+        {
+          name: 'repairs',
+          title: 'Repairs',
+          cards: [
+            { title: 'List broken tools', hours: 3, summary: 'For the repair evening.' },
+            { title: 'Order spare parts', depends: ['List broken tools'] },
+          ],
+        },
+        { name: 'shop', title: 'Shop', cards: [{ title: 'Sell drill bits' }] },
+      ],
+    }),
+  );
   await board.goTo('view=plan');
   await page.getByLabel('What is to be done?').fill('We repair tools ourselves.');
   await board.press('Add material');
@@ -176,7 +227,7 @@ journey('the chat is steered and stopped', {}, async (board, page) => {
   await board.sees('Ask anything about this project');
 });
 
-journey('a release is written, accepted and published', {}, async (board, page) => {
+journey('a release and its guide are written, read, accepted and published', {}, async (board, page) => {
   const draft = path.join(board.hub, 'cards/communications/rel-v1.0.md');
   const write = String.raw`python3 -c "import re,sys; t=open(sys.argv[1]).read(); open(sys.argv[1],'w').write(re.sub(r'<[^!<>][^<>]*>', 'Tools are lent at the desk.', t))" '${draft}'`;
   board.plan({ run: write }, { say: 'Written.' });
@@ -199,42 +250,76 @@ journey('a release is written, accepted and published', {}, async (board, page) 
   assert.match(board.card('TS-4'), /releasedIn: \["?v1\.0/);
   assert.doesNotMatch(board.card('TS-5'), /releasedIn/);
 
+  const guide = page.getByRole('group', { name: 'User guide' });
+  board.plan(
+    { run: `dovrask --hub '${board.hub}' guide stage v1.0 --new desk --title 'At the desk'` },
+    {
+      write: path.join(board.hub, 'cards/_files/guide-v1.0/chapters/desk.md'),
+      text: '# At the desk\n\nPress **Lend**.\n',
+    },
+    { run: `dovrask --hub '${board.hub}' guide diff v1.0` },
+    { run: write.replace('rel-v1.0', 'guide-v1.0') },
+    { say: 'Written.' },
+  );
+  await board.press('Write', guide);
+  await board.confirm('Start');
+  await board.press('Review', guide);
+  await board.panel.getByText('Press Lend.').scrollIntoViewIfNeeded();
+  await board.picture('guide');
+  await board.press('Accept', board.panel);
+  await board.confirm('Accept');
+  await board.press('Close the card');
+  await board.press('Publish', guide);
+  await board.confirm('Publish');
+  await board.sees('Published', guide);
+  assert.match(board.read('guide/desk.md'), /Press \*\*Lend/);
+
   await page.getByRole('link', { name: 'All releases' }).click();
   await page.getByLabel('Search the published').fill('lent desk');
   await board.sees('Tools are lent at the desk');
 });
 
-journey('a task type is renamed on its cards, and a file replaced only when asked', {}, async (board, page) => {
-  await board.goTo('view=settings&tab=types');
-  await page.getByLabel('New task type').fill('Chore');
-  await board.press('Add');
-  await board.sees('Chore');
-  await board.goTo('view=settings&tab=types&card=TS-14');
-  await page.locator('#set-issueType').selectOption('Chore');
-  await board.sees('Task type: Chore', board.panel);
-  await board.press('Close the card');
-  await board.press('Rename Chore');
-  await page.keyboard.type('Upkeep');
-  await board.confirm('Rename');
-  assert.match(board.card('TS-14'), /issueType: "?Upkeep/);
-  assert.doesNotMatch(board.read('tarnvel.yml'), /Chore/);
+journey(
+  'a task type is renamed on its cards, and a file replaced only when asked',
+  {},
+  async (board, page) => {
+    await board.goTo('view=settings&tab=types');
+    await page.getByLabel('New task type').fill('Chore');
+    await board.press('Add');
+    await board.sees('Chore');
+    await board.goTo('view=settings&tab=types&card=TS-14');
+    await page.locator('#set-issueType').selectOption('Chore');
+    await board.sees('Task type: Chore', board.panel);
+    await board.press('Close the card');
+    await board.press('Rename Chore');
+    await page.keyboard.type('Upkeep');
+    await board.confirm('Rename');
+    assert.match(board.card('TS-14'), /issueType: "?Upkeep/);
+    assert.doesNotMatch(board.read('tarnvel.yml'), /Chore/);
 
-  await board.goTo('view=files');
-  const upload = (text) => page.locator('input[type=file]').setInputFiles({ name: 'prices.md', mimeType: 'text/markdown', buffer: Buffer.from(text) });
-  await upload('old');
-  await board.confirm('Upload');
-  await page.getByRole('link', { name: 'prices.md' }).waitFor();
-  await upload('new');
-  await board.press('Upload');
-  await board.sees('There is a file prices.md already.');
-  assert.equal(board.read('cards/_files/prices.md'), 'old');
-  await board.picture('upload refusing');
-  await board.confirm('Replace it');
-  assert.equal(board.read('cards/_files/prices.md'), 'new');
-});
+    await board.goTo('view=files');
+    const upload = (text) =>
+      page
+        .locator('input[type=file]')
+        .setInputFiles({ name: 'prices.md', mimeType: 'text/markdown', buffer: Buffer.from(text) });
+    await upload('old');
+    await board.confirm('Upload');
+    await page.getByRole('link', { name: 'prices.md' }).waitFor();
+    await upload('new');
+    await board.press('Upload');
+    await board.sees('There is a file prices.md already.');
+    assert.equal(board.read('cards/_files/prices.md'), 'old');
+    await board.picture('upload refusing');
+    await board.confirm('Replace it');
+    assert.equal(board.read('cards/_files/prices.md'), 'new');
+  },
+);
 
 journey('the knowledge base is built and reviewed, and a failed job says why', {}, async (board, page) => {
-  board.plan({ write: path.join(board.hub, 'docs/desk.md'), text: '# The desk\n\nVolunteers wear gloves.\n' }, { say: 'Worked in.' });
+  board.plan(
+    { write: path.join(board.hub, 'docs/desk.md'), text: '# The desk\n\nVolunteers wear gloves.\n' },
+    { say: 'Worked in.' },
+  );
   await board.goTo('view=knowledge&tab=material');
   await board.press('Work it in');
   await board.confirm('Start');

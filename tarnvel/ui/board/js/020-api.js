@@ -40,7 +40,11 @@ async function request(path, body) {
   } catch {
     // Its status has to do.
   }
-  throw new Refusal(reply.error || `The server answered with status ${response.status}.`, reply, response.status);
+  throw new Refusal(
+    reply.error || `The server answered with status ${response.status}.`,
+    reply,
+    response.status,
+  );
 }
 
 /** Sends a change. When it returns, all that is on the screen shows its effect. */
@@ -49,6 +53,15 @@ async function post(path, body = {}) {
   if (reply.ok === false && reply.error) throw new Refusal(reply.error, reply);
   await refresh();
   return reply;
+}
+
+const turns = new Map();
+
+/** Runs `work` when all earlier work of that name has ended, so that it starts from what that has left. */
+function inTurn(name, work) {
+  const turn = (turns.get(name) ?? Promise.resolve()).then(work, work);
+  turns.set(name, turn);
+  return turn;
 }
 
 const POLL_MS = { live: 1000, usual: 3000, seldom: 30_000 };
@@ -61,7 +74,8 @@ class Resource {
   refusal = null;
   #text = '';
   #loadedAt = 0;
-  #took = 0;
+  /** Of the last two loads. One slow answer, after the computer has slept for instance, does not set the pace. */
+  #took = [0, 0];
   #running = null;
   #queued = null;
 
@@ -72,7 +86,7 @@ class Resource {
   get due() {
     const { every = POLL_MS.usual } = this.options;
     const pause = serverLost ? POLL_MS.live : typeof every === 'function' ? every(this.data) : every;
-    const rest = pause > POLL_MS.live ? this.#took * REST_PER_LOAD : 0;
+    const rest = pause > POLL_MS.live ? Math.min(...this.#took) * REST_PER_LOAD : 0;
     return !this.#running && performance.now() - this.#loadedAt >= Math.max(pause, rest);
   }
 
@@ -86,11 +100,11 @@ class Resource {
   }
 
   async #fetch() {
-    const { body, query = () => '', merge = (old, fresh) => fresh } = this.options;
+    const { body, query = () => '', merge = (old, fresh) => fresh, parse = JSON.parse } = this.options;
     const began = performance.now();
     try {
       const text = await request(this.path + query(this.data), body);
-      if (text !== this.#text) this.data = merge(this.data, JSON.parse(text));
+      if (text !== this.#text) this.data = merge(this.data, parse(text));
       this.#text = text;
       this.refusal = null;
     } catch (error) {
@@ -98,7 +112,7 @@ class Resource {
       if (error.status) this.refusal = error;
     } finally {
       this.#loadedAt = performance.now();
-      this.#took = this.#loadedAt - began;
+      this.#took = [this.#took[1], this.#loadedAt - began];
       redraw();
     }
   }
@@ -111,7 +125,7 @@ let shownResources = new Set();
 /**
  * For views: the resource at `path`, whose `data` is null until the first answer. Options: `every`, the pause
  * between loads in milliseconds, or a function of the data; `body`, for what is read by a POST; `query` and
- * `merge`, for what is read piece by piece.
+ * `merge`, for what is read piece by piece; `parse`, for what is no JSON.
  */
 function served(path, options = {}) {
   const key = path + JSON.stringify(options.body ?? '');

@@ -12,13 +12,21 @@ const entityParser = new DOMParser();
 /** The parser hands texts out with entities. Only these are ever read as HTML, one by one. */
 function decoded(text) {
   return text.replace(/&#?\w{1,32};/g, (entity) =>
-    keep(`entity ${entity}`, () => entityParser.parseFromString(`<p>${entity}`, 'text/html').body.textContent));
+    keep(
+      `entity ${entity}`,
+      () => entityParser.parseFromString(`<p>${entity}`, 'text/html').body.textContent,
+    ),
+  );
 }
 
 /** The stored file that a link in the file `from` leads to; "" for any other place. */
 function storedFileAt(href, from) {
   try {
-    const url = new URL(href, `hub://hub/${from.split('/').map(encodeURIComponent).join('/')}`);
+    // A card that was moved to another depth still means the same files.
+    const url = new URL(
+      href.replace(/^(\.\.\/)+_files\//, `/${STORED_FILES}`),
+      `hub://hub/${from.split('/').map(encodeURIComponent).join('/')}`,
+    );
     const rel = decodeURIComponent(url.pathname.slice(1));
     return url.protocol === 'hub:' && url.host === 'hub' && rel.startsWith(STORED_FILES) ? rel : '';
   } catch {
@@ -26,10 +34,12 @@ function storedFileAt(href, from) {
   }
 }
 
-const outsideLink = (href, ...children) => h('a', { href, target: '_blank', rel: 'noopener noreferrer' }, children);
+const outsideLink = (href, ...children) =>
+  h('a', { href, target: '_blank', rel: 'noopener noreferrer' }, children);
 
 function markdownLink(href, children, from) {
-  if (href.startsWith('#')) return h('a', { href }, children);
+  // An anchor within the text is no address of this page: following it would close what is being read.
+  if (href.startsWith('#')) return href.includes('=') ? h('a', { href }, children) : children;
   if (/^(https?|mailto):/i.test(href)) return outsideLink(href, children);
   const rel = storedFileAt(href, from);
   return rel ? outsideLink(storedFileUrl(rel), children) : children;
@@ -44,16 +54,31 @@ function markdownImage(token, from) {
 
 function markdownTable(token, from) {
   const cells = (tag, row) =>
-    row.map((cell, i) => h(tag, { style: `text-align: ${token.align[i] ?? 'left'}` }, fromTokens(cell.tokens, from)));
-  return h('div.scrolls', { tabindex: 0 },
-    h('table',
+    row.map((cell, i) =>
+      h(tag, { style: `text-align: ${token.align[i] ?? 'left'}` }, fromTokens(cell.tokens, from)),
+    );
+  return h(
+    'div.scrolls',
+    { tabindex: 0 },
+    h(
+      'table',
       h('thead', h('tr', cells('th', token.header))),
-      h('tbody', token.rows.map((row) => h('tr', cells('td', row))))));
+      h(
+        'tbody',
+        token.rows.map((row) => h('tr', cells('td', row))),
+      ),
+    ),
+  );
 }
 
 function markdownItem(item, from) {
-  const box = item.task && h('span.box', { role: 'img', 'aria-label': item.checked ? 'done' : 'open' },
-    item.checked && icon('check'));
+  const box =
+    item.task &&
+    h(
+      'span.box',
+      { role: 'img', 'aria-label': item.checked ? 'done' : 'open' },
+      item.checked && icon('check'),
+    );
   return h(item.task ? 'li.task' : 'li', box, fromTokens(item.tokens, from));
 }
 
@@ -62,24 +87,43 @@ function fromToken(token, from) {
   const hint = ['paragraph', 'text', 'html'].includes(token.type) && token.raw.trim().match(TEMPLATE_HINT);
   if (hint && !('inLink' in token)) return h(token.type === 'text' ? 'em.hint' : 'p.hint', capital(hint[1]));
   switch (token.type) {
-    case 'paragraph': return h('p', inner());
-    case 'heading': return h(`h${Math.min(token.depth + 2, 6)}`, inner());
-    case 'blockquote': case 'strong': case 'em': case 'del': return h(token.type, inner());
-    case 'br': case 'hr': return h(token.type);
-    case 'text': case 'escape': return inner();
-    case 'codespan': return h('code', decoded(token.text));
-    case 'code': return h('pre', { tabindex: 0 }, h('code', token.text));
+    case 'paragraph':
+      return h('p', inner());
+    case 'heading':
+      return h(`h${Math.min(token.depth + 2, 6)}`, inner());
+    case 'blockquote':
+    case 'strong':
+    case 'em':
+    case 'del':
+      return h(token.type, inner());
+    case 'br':
+    case 'hr':
+      return h(token.type);
+    case 'text':
+    case 'escape':
+      return inner();
+    case 'codespan':
+      return h('code', decoded(token.text));
+    case 'code':
+      return h('pre', { tabindex: 0 }, h('code', token.text));
     case 'list':
-      return h(token.ordered ? 'ol' : 'ul', { start: token.start || null },
-        token.items.map((item) => markdownItem(item, from)));
-    case 'table': return markdownTable(token, from);
-    case 'link': return markdownLink(decoded(token.href), inner(), from);
-    case 'image': return markdownImage(token, from);
+      return h(
+        token.ordered ? 'ol' : 'ul',
+        { start: token.start || null },
+        token.items.map((item) => markdownItem(item, from)),
+      );
+    case 'table':
+      return markdownTable(token, from);
+    case 'link':
+      return markdownLink(decoded(token.href), inner(), from);
+    case 'image':
+      return markdownImage(token, from);
     case 'html': {
       const text = token.raw.replace(HTML_COMMENT, '');
       return 'inLink' in token ? text : text.trim() && h('p.verbatim', text.trim());
     }
-    default: return null;
+    default:
+      return null;
   }
 }
 

@@ -18,7 +18,11 @@ class Shape {
 function h(selector, ...rest) {
   const props = rest[0]?.constructor === Object ? rest.shift() : {};
   const children = rest.flat(Infinity).filter((child) => child || child === 0);
-  return new Shape(selector, props, children.map((child) => (child instanceof Shape ? child : String(child))));
+  return new Shape(
+    selector,
+    props,
+    children.map((child) => (child instanceof Shape ? child : String(child))),
+  );
 }
 
 const SVG_TAGS = new Set(['svg', 'use']);
@@ -74,8 +78,8 @@ function updateNode(node, shape) {
   shapes.set(node, shape);
   updateChildren(node, shape.children);
   for (const name in { ...old?.props, ...shape.props }) {
-    // A select forgets its value when its options change.
-    const stale = name === 'value' && node.tagName === 'SELECT';
+    // A select forgets its value when its options change, and a box ticks itself even when that is refused.
+    const stale = name === 'checked' || (name === 'value' && node.tagName === 'SELECT');
     if (stale || shape.props[name] !== old?.props[name]) setProp(node, name, shape.props[name]);
   }
   for (const hook of [!old && shape.props.mounted, shape.props.drawn]) {
@@ -141,16 +145,20 @@ function longList(name, items, rowHeight, drawRow) {
   return Array.from({ length: Math.ceil(items.length / CHUNK_SIZE) }, (_, chunk) => {
     const rows = items.slice(chunk * CHUNK_SIZE, (chunk + 1) * CHUNK_SIZE);
     const shown = chunk < 2 || [chunk - 1, chunk, chunk + 1].some((near) => inSight.has(near));
-    return h('div.chunk', {
-      key: `${name} ${chunk}`,
-      style: shown ? null : `height: ${(heights[chunk] ?? rowHeight) * rows.length}px`,
-      mounted(element) {
-        chunkWatchers.set(element, (visible) => {
-          inSight[visible ? 'add' : 'delete'](chunk);
-          if (element.childElementCount) heights[chunk] = element.offsetHeight / element.childElementCount;
-        });
-        sightObserver.observe(element);
+    return h(
+      'div.chunk',
+      {
+        key: `${name} ${chunk}`,
+        style: shown ? null : `height: ${(heights[chunk] ?? rowHeight) * rows.length}px`,
+        mounted(element) {
+          chunkWatchers.set(element, (visible) => {
+            inSight[visible ? 'add' : 'delete'](chunk);
+            if (element.childElementCount) heights[chunk] = element.offsetHeight / element.childElementCount;
+          });
+          sightObserver.observe(element);
+        },
       },
-    }, shown && rows.map(drawRow));
+      shown && rows.map(drawRow),
+    );
   });
 }

@@ -21,7 +21,13 @@ const capital = (text) => text.charAt(0).toUpperCase() + text.slice(1);
 const counted = (count, one, many = `${one}s`) => `${count.toLocaleString('en')} ${count === 1 ? one : many}`;
 const hoursText = (hours) => `${(Math.round(hours * 10) / 10).toLocaleString('en')} h`;
 const baseName = (path) => path.split(/[\\/]/).filter(Boolean).pop() ?? path;
-const slugOf = (text) => text.toLowerCase().normalize('NFKD').replace(/\p{M}/gu, '').match(/[a-z0-9]+/g)?.join('-') ?? '';
+const slugOf = (text) =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .match(/[a-z0-9]+/g)
+    ?.join('-') ?? '';
 
 /** "Saved", "Saved · 3 cards": the pieces that there are. */
 const dotted = (...pieces) => pieces.filter(Boolean).join(' · ');

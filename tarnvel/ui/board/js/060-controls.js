@@ -1,55 +1,94 @@
 // The controls of all views, made once.
 
-const icon = (name) => h('svg.icon', { 'aria-hidden': true, 'data-icon': name }, h('use', { href: `#icon-${name}` }));
+const icon = (name) =>
+  h('svg.icon', { 'aria-hidden': true, 'data-icon': name }, h('use', { href: `#icon-${name}` }));
 
 /** Options: `icon`, `kind` (primary, quiet, danger), `busy`, and attributes. */
 function button(label, onclick, { icon: picture, kind, busy, ...props } = {}) {
-  return h('button.button', { type: 'button', onclick: busy ? null : onclick, 'data-kind': kind, 'aria-disabled': busy || null, ...props },
-    busy ? icon('busy') : picture && icon(picture), label);
+  return h(
+    'button.button',
+    {
+      type: 'button',
+      onclick: busy ? null : onclick,
+      'data-kind': kind,
+      'aria-disabled': busy || null,
+      ...props,
+    },
+    busy ? icon('busy') : picture && icon(picture),
+    label,
+  );
 }
 
 function iconButton(picture, label, onclick, props = {}) {
-  return h('button.button.square', { type: 'button', onclick, 'data-kind': 'quiet', 'aria-label': label, title: label, ...props },
-    icon(picture));
+  return h(
+    'button.button.square',
+    { type: 'button', onclick, 'data-kind': 'quiet', 'aria-label': label, title: label, ...props },
+    icon(picture),
+  );
 }
 
 /** Tones: accent, success, warning, danger; none is grey. */
-const badge = (text, tone, picture) => h('span.badge', { 'data-tone': tone }, picture && icon(picture), h('span', text));
+const badge = (text, tone, picture) =>
+  h('span.badge', { 'data-tone': tone }, picture && icon(picture), h('span', text));
 
 const NOTE_ICONS = { danger: 'warning', warning: 'warning', success: 'check' };
 
 function note(tone, ...children) {
-  return h('div.note', { 'data-tone': tone, role: tone === 'danger' ? 'alert' : null },
-    icon(NOTE_ICONS[tone] ?? 'info'), h('div', children));
+  return h(
+    'div.note',
+    { 'data-tone': tone, role: tone === 'danger' ? 'alert' : null },
+    icon(NOTE_ICONS[tone] ?? 'info'),
+    h('div', children),
+  );
 }
 
 function meter(percent, label) {
-  return h('span.meter', { role: 'img', 'aria-label': label ?? `${percent}% done`, title: label ?? `${percent}% done` },
-    h('span', { style: `width: ${Math.min(100, Math.max(0, percent))}%` }));
+  return h(
+    'span.meter',
+    { role: 'img', 'aria-label': label ?? `${percent}% done`, title: label ?? `${percent}% done` },
+    h('span', { style: `width: ${Math.min(100, Math.max(0, percent))}%` }),
+  );
 }
 
 function avatar(name) {
   const hue = [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.codePointAt(0)) % 360, 0);
   const initial = [...name][0]?.toUpperCase();
-  return h('span.avatar', { style: `--hue: ${hue}`, role: 'img', 'aria-label': name, title: name, 'data-initial': initial });
+  return h('span.avatar', {
+    style: `--hue: ${hue}`,
+    role: 'img',
+    'aria-label': name,
+    title: name,
+    'data-initial': initial,
+  });
 }
 
 /** Says what belongs in a place, and offers the first step. */
 function emptyState(picture, title, text, ...actions) {
-  return h('div.empty', h('span.emblem', icon(picture)), h('h2', title), h('p', text), h('div.actions', actions));
+  return h(
+    'div.empty',
+    h('span.emblem', icon(picture)),
+    h('h2', title),
+    h('p', text),
+    h('div.actions', actions),
+  );
 }
 
-/** What `view` makes of a resource's data, once it is there. */
-function loaded(resource, view) {
-  if (resource.refusal) return h('div.padded', note('danger', capital(resource.refusal.message)));
-  return resource.data ? view(resource.data) : h('div.loading', { role: 'status' }, icon('busy'), 'Loading…');
+/** What `view` makes of a resource's data, once it is there. A later refusal takes no open editor away. */
+function loaded({ data, refusal }, view) {
+  if (!data && !refusal) return h('div.loading', { role: 'status' }, icon('busy'), 'Loading…');
+  // What is wrong with the whole hub, the frame says once.
+  const told = data && hub && refusal?.message === served('board').refusal?.message;
+  return [refusal && !told && h('div.padded', note('danger', capital(refusal.message))), data && view(data)];
 }
 
 /** A titled part of a view, with its actions at the right. */
 function block({ title, hint, actions }, ...children) {
-  return h('section.block', { key: title },
+  return h(
+    'section.block',
+    { key: title },
     h('header', h('div', h('h2', title), hint && h('p.faint', hint)), actions && h('div.actions', actions)),
-    children);
+    children,
+  );
 }
 
 /** Rows in a frame, or the sentence that says there are none. */
@@ -58,8 +97,17 @@ const rowList = (rows, none) => h('div.rows', rows.length ? rows : h('p.row.fain
 /** Links between the parts of a view; `choices` are [value, label, icon], the first is that of no value. */
 function tabs(name, choices) {
   const current = chosenTab(name, choices);
-  return h('div.tabs', choices.map(([value, label, picture], i) =>
-    h('a', { href: linkTo({ [name]: i ? value : '' }), 'aria-current': value === current }, picture && icon(picture), label)));
+  return h(
+    'div.tabs',
+    choices.map(([value, label, picture], i) =>
+      h(
+        'a',
+        { href: linkTo({ [name]: i ? value : '' }), 'aria-current': value === current },
+        picture && icon(picture),
+        label,
+      ),
+    ),
+  );
 }
 
 const chosenTab = (name, choices) => (choices.find(([value]) => value === address[name]) ?? choices[0])[0];
@@ -79,7 +127,10 @@ function fileButton(label, take, options = {}) {
     target.value = '';
     return files.length && take(files);
   };
-  return [button(label, choose, { icon: 'clip', ...options }), h('input', { type: 'file', multiple: true, hidden: true, onchange })];
+  return [
+    button(label, choose, { icon: 'clip', ...options }),
+    h('input', { type: 'file', multiple: true, hidden: true, onchange }),
+  ];
 }
 
 /** Handlers for an element that takes pasted images. They all come as "image.png", so they get names. */
@@ -87,11 +138,17 @@ function takesPastedImages(take) {
   return {
     onpaste(event) {
       const images = [...event.clipboardData.files].filter((file) => INLINE_IMAGE.test(file.name));
-      if (!images.length) return null;
+      // Office programs put a picture of the copied words beside them.
+      const words = ['text/plain', 'text/html'].every((type) => event.clipboardData.getData(type).trim());
+      if (!images.length || words) return null;
       event.preventDefault();
       const stamp = new Date().toISOString().slice(0, 19).replace(/\D/g, '');
-      return take(images.map((image, i) =>
-        new File([image], `pasted-${stamp}${i ? `-${i + 1}` : ''}${image.name.match(INLINE_IMAGE)[0]}`)));
+      return take(
+        images.map(
+          (image, i) =>
+            new File([image], `pasted-${stamp}${i ? `-${i + 1}` : ''}${image.name.match(INLINE_IMAGE)[0]}`),
+        ),
+      );
     },
   };
 }

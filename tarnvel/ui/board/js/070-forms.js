@@ -8,9 +8,19 @@ class Form {
   refusal = null;
   /** Whether a field has shown the refusal in this drawing. */
   claimed = false;
+  /** The values at the start, or when they were last sent. */
+  #settled;
 
   constructor(values = {}) {
     this.values = values;
+    this.#settled = { ...values };
+  }
+
+  /** Whether words were typed that the server has not got. */
+  get unsent() {
+    return Object.entries(this.values).some(
+      ([name, value]) => typeof value === 'string' && value.trim() && value !== this.#settled[name],
+    );
   }
 
   /** Runs `work` unless the last one still runs; false when it was refused. */
@@ -19,7 +29,9 @@ class Form {
     Object.assign(this, { busy: true, refusal: null, claimed: false });
     redraw();
     try {
+      const sent = { ...this.values };
       await work(this.values);
+      this.#settled = sent;
       return true;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -34,31 +46,42 @@ class Form {
 }
 
 const keptForm = (key, values) => keep(`form ${key}`, () => new Form(values));
+const keptForms = () => [...kept.values()].filter((state) => state instanceof Form);
 
 /** The refusal that names the field; without a name, the one that no field has shown. */
 function refusalOf(form, name) {
   if (!form.refusal || (name ? form.refusal.reply.field !== name : form.claimed)) return null;
   if (name) form.claimed = true;
-  return h('p.refusal', { role: 'alert', id: name && `${form.id}-${name}-refusal` }, icon('warning'), capital(form.refusal.message));
+  return h(
+    'p.refusal',
+    { role: 'alert', id: name && `${form.id}-${name}-refusal` },
+    icon('warning'),
+    capital(form.refusal.message),
+  );
 }
 
 /** A form element that sends with Enter in a line and with Ctrl+Enter anywhere. */
 function formOf(selector, form, work, ...children) {
-  return h(`form${selector}`, {
-    key: form.id,
-    onsubmit(event) {
-      event.preventDefault();
-      return form.send(work);
+  return h(
+    `form${selector}`,
+    {
+      key: form.id,
+      onsubmit(event) {
+        event.preventDefault();
+        return form.send(work);
+      },
+      onkeydown(event) {
+        if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+        event.preventDefault();
+        event.currentTarget.requestSubmit();
+      },
     },
-    onkeydown(event) {
-      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-      event.preventDefault();
-      event.currentTarget.requestSubmit();
-    },
-  }, children);
+    children,
+  );
 }
 
-const submitButton = (form, label, options) => button(label, null, { type: 'submit', kind: 'primary', busy: form.busy, ...options });
+const submitButton = (form, label, options) =>
+  button(label, null, { type: 'submit', kind: 'primary', busy: form.busy, ...options });
 
 /** A button whose work may be refused; the form shows why. */
 function workButton(form, label, work, options) {
@@ -86,14 +109,23 @@ function control(values, name, { options, suggestions, changed, ...props } = {})
   if (options) {
     const pairs = options.map((option) => (Array.isArray(option) ? option : [option, option]));
     if (!pairs.some(([value]) => String(value) === all.value)) pairs.unshift([all.value, all.value || '—']);
-    return h('select.input', all, pairs.map(([value, label]) => h('option', { key: value, value: String(value) }, label)));
+    return h(
+      'select.input',
+      all,
+      pairs.map(([value, label]) => h('option', { key: value, value: String(value) }, label)),
+    );
   }
   if (props.rows) return h('textarea.input', all);
   if (['checkbox', 'radio'].includes(props.type)) return h('input', all);
   const list = suggestions && `${props.id}-suggestions`;
   return [
     h('input.input', { autocomplete: 'off', list, ...all }),
-    list && h('datalist', { id: list }, suggestions.map((value) => h('option', { value }))),
+    list &&
+      h(
+        'datalist',
+        { id: list },
+        suggestions.map((value) => h('option', { value })),
+      ),
   ];
 }
 
@@ -108,9 +140,13 @@ function field(form, name, label, { hint, values = form.values, ...options } = {
     ...options,
   });
   const caption = h('label', { for: id }, label);
-  return h(options.type === 'checkbox' ? 'div.field.ticked' : 'div.field', { key: name },
+  return h(
+    options.type === 'checkbox' ? 'div.field.ticked' : 'div.field',
+    { key: name },
     options.type === 'checkbox' ? [input, caption] : [caption, input],
-    hint && h('p.faint', { id: `${id}-hint` }, hint), refusal);
+    hint && h('p.faint', { id: `${id}-hint` }, hint),
+    refusal,
+  );
 }
 
 const fieldRow = (...fields) => h('div.field-row', fields);
@@ -119,7 +155,11 @@ const fieldRow = (...fields) => h('div.field-row', fields);
 function packControl({ type, options, required }) {
   if (type === 'select') return { options: options ?? [], required };
   if (type === 'tags') return { placeholder: 'One, another', required };
-  return { type: ['number', 'date'].includes(type) ? type : 'text', step: type === 'number' ? 'any' : null, required };
+  return {
+    type: ['number', 'date'].includes(type) ? type : 'text',
+    step: type === 'number' ? 'any' : null,
+    required,
+  };
 }
 
 const rowKeys = new WeakMap();
@@ -142,21 +182,40 @@ function rowsField(form, name, label, { columns, add, blank = {}, hint }) {
     rows.push({ ...blank });
     focusOn(`${keyOfRow(rows.at(-1))}-${columns[0][0]}`);
   };
-  return h('fieldset.field', { key: name },
+  return h(
+    'fieldset.field',
+    { key: name },
     h('legend', label),
     hint && h('p.faint', hint),
-    rows.map((row) => h('div.line', { key: keyOfRow(row) },
-      columns.map(([column, title, options]) => [
-        control(row, column, { id: `${keyOfRow(row)}-${column}`, 'aria-label': title, placeholder: title, ...options }),
-        options?.type === 'number' && h('span.unit.faint', title.toLowerCase()),
-      ]),
-      iconButton('close', 'Remove this line', () => removeFrom(rows, row)))),
+    rows.map((row) =>
+      h(
+        'div.line',
+        { key: keyOfRow(row) },
+        columns.map(([column, title, options]) => [
+          control(row, column, {
+            id: `${keyOfRow(row)}-${column}`,
+            'aria-label': title,
+            placeholder: title,
+            ...options,
+          }),
+          options?.type === 'number' && h('span.unit.faint', title.toLowerCase()),
+        ]),
+        iconButton('close', 'Remove this line', () => removeFrom(rows, row)),
+      ),
+    ),
     refusalOf(form, name),
-    h('div', button(add, addRow, { icon: 'plus', kind: 'quiet' })));
+    h('div', button(add, addRow, { icon: 'plus', kind: 'quiet' })),
+  );
 }
 
 /** Things that were picked, each with a way to take it out again. */
 function pickedList(items, nameOf) {
-  return items.map((item) => h('span.chip', icon('file'), h('span', nameOf(item)),
-    iconButton('close', `Remove ${nameOf(item)}`, () => removeFrom(items, item))));
+  return items.map((item) =>
+    h(
+      'span.chip',
+      icon('file'),
+      h('span', nameOf(item)),
+      iconButton('close', `Remove ${nameOf(item)}`, () => removeFrom(items, item)),
+    ),
+  );
 }

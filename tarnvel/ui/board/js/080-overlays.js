@@ -11,7 +11,8 @@ function openOverlay(view) {
     if (overlays.includes(overlay)) removeFrom(overlays, overlay);
     redraw();
   };
-  overlay.view = () => view({ id: overlay.id, onclose: close, mounted: (dialog) => dialog.showModal() }, close);
+  overlay.view = () =>
+    view({ id: overlay.id, onclose: close, mounted: (dialog) => dialog.showModal() }, close);
   overlays.push(overlay);
   redraw();
 }
@@ -35,13 +36,30 @@ function openDialog({ title, text, values, draft, fields, submit, work, danger, 
     };
     const label = typeof submit === 'function' ? submit(form) : submit;
     const body = fields && fields(form, close);
-    return h('dialog.dialog', { ...props, 'data-wide': wide, 'aria-labelledby': `${props.id}-title` },
-      formOf('', form, finish,
+    return h(
+      'dialog.dialog',
+      { ...props, 'data-wide': wide, 'aria-labelledby': `${props.id}-title` },
+      formOf(
+        '',
+        form,
+        finish,
         h('header', h('h2', { id: `${props.id}-title` }, title), text && h('p.faint', text)),
         body && h('div.stack', body),
-        h('footer', refusalOf(form), h('div.actions',
-          button(label ? 'Cancel' : 'Close', end),
-          label && submitButton(form, label, { kind: danger ? 'danger' : 'primary', autofocus: !fields && !danger })))));
+        h(
+          'footer',
+          refusalOf(form),
+          h(
+            'div.actions',
+            button(label ? 'Cancel' : 'Close', end),
+            label &&
+              submitButton(form, label, {
+                kind: danger ? 'danger' : 'primary',
+                autofocus: !fields && !danger,
+              }),
+          ),
+        ),
+      ),
+    );
   });
 }
 
@@ -50,7 +68,8 @@ function askFor({ label, value = '', work, field: options, ...dialog }) {
   openDialog({
     ...dialog,
     values: { text: value },
-    fields: (form) => field(form, 'text', label, { required: true, onfocus: ({ target }) => target.select(), ...options }),
+    fields: (form) =>
+      field(form, 'text', label, { required: true, onfocus: ({ target }) => target.select(), ...options }),
     work: ({ text }) => work(text),
   });
 }
@@ -60,7 +79,10 @@ const MENU_GAP = 4;
 function placeMenu(menu, anchor) {
   const { width, height } = menu.getBoundingClientRect();
   const left = anchor.left + width + MENU_GAP < innerWidth ? anchor.left : anchor.right - width;
-  const top = anchor.bottom + height + 2 * MENU_GAP < innerHeight ? anchor.bottom + MENU_GAP : anchor.top - height - MENU_GAP;
+  const top =
+    anchor.bottom + height + 2 * MENU_GAP < innerHeight
+      ? anchor.bottom + MENU_GAP
+      : anchor.top - height - MENU_GAP;
   menu.style.left = `${Math.max(MENU_GAP, left)}px`;
   menu.style.top = `${Math.max(MENU_GAP, top)}px`;
 }
@@ -81,30 +103,52 @@ function walkMenu(event) {
 function openMenu(event, entries) {
   const anchor = event.currentTarget.getBoundingClientRect();
   openOverlay((props, close) => {
-    const item = ({ label, icon: picture, run, checked, danger, stays }) => h('button', {
-      key: label,
-      type: 'button',
-      role: checked === undefined ? 'menuitem' : 'menuitemcheckbox',
-      'aria-checked': checked,
-      'data-danger': danger,
-      onclick() {
-        if (!stays) close();
-        return run();
+    const item = ({ label, icon: picture, run, checked, danger, stays }) =>
+      h(
+        'button',
+        {
+          key: label,
+          type: 'button',
+          role: checked === undefined ? 'menuitem' : 'menuitemcheckbox',
+          'aria-checked': checked,
+          'data-danger': danger,
+          onclick() {
+            if (!stays) close();
+            return run();
+          },
+        },
+        picture && icon(picture),
+        h('span', label),
+        checked && icon('check'),
+      );
+    return h(
+      'dialog.menu',
+      {
+        ...props,
+        'aria-label': 'Menu',
+        drawn: (menu) => placeMenu(menu, anchor),
+        onclick: ({ target, currentTarget }) => target === currentTarget && close(),
+        onkeydown: walkMenu,
       },
-    }, picture && icon(picture), h('span', label), checked && icon('check'));
-    return h('dialog.menu', {
-      ...props,
-      'aria-label': 'Menu',
-      drawn: (menu) => placeMenu(menu, anchor),
-      onclick: ({ target, currentTarget }) => target === currentTarget && close(),
-      onkeydown: walkMenu,
-    }, h('div', { role: 'menu' }, entries().flat().filter(Boolean).map((entry) =>
-      (typeof entry === 'string' ? h('div.heading', { key: entry, role: 'presentation' }, entry) : item(entry)))));
+      h(
+        'div',
+        { role: 'menu' },
+        entries()
+          .flat()
+          .filter(Boolean)
+          .map((entry) =>
+            typeof entry === 'string'
+              ? h('div.heading', { key: entry, role: 'presentation' }, entry)
+              : item(entry),
+          ),
+      ),
+    );
   });
 }
 
 const opensMenu = (entries) => ({ 'aria-haspopup': 'menu', onclick: (event) => openMenu(event, entries) });
-const moreButton = (label, entries, props) => iconButton('more', label, null, { ...opensMenu(entries), ...props });
+const moreButton = (label, entries, props) =>
+  iconButton('more', label, null, { ...opensMenu(entries), ...props });
 
 const TOAST_MS = { danger: 12_000, usual: 5000 };
 const MOST_TOASTS = 3;
@@ -125,11 +169,20 @@ function toast(text, { tone = 'success', action } = {}) {
 function overlayLayer() {
   return [
     overlays.map((overlay) => overlay.view()),
-    h('div.toasts', { role: 'status' }, toasts.map((entry) =>
-      h('div.toast', { key: keyOfRow(entry), 'data-tone': entry.tone },
-        icon(NOTE_ICONS[entry.tone] ?? 'info'),
-        h('span', entry.text),
-        entry.action && button(entry.action.label, () => (entry.dismiss(), entry.action.run()), { kind: 'quiet' }),
-        iconButton('close', 'Dismiss', entry.dismiss)))),
+    h(
+      'div.toasts',
+      { role: 'status' },
+      toasts.map((entry) =>
+        h(
+          'div.toast',
+          { key: keyOfRow(entry), 'data-tone': entry.tone },
+          icon(NOTE_ICONS[entry.tone] ?? 'info'),
+          h('span', entry.text),
+          entry.action &&
+            button(entry.action.label, () => (entry.dismiss(), entry.action.run()), { kind: 'quiet' }),
+          iconButton('close', 'Dismiss', entry.dismiss),
+        ),
+      ),
+    ),
   ];
 }

@@ -12,7 +12,8 @@ function indexBoard(board) {
   const storyOf = new Map();
   const groupOf = new Map();
   for (const { tree } of board.sections) {
-    for (const story of tree.stories) for (const key of story.keys) storyOf.set(key, story);
+    for (const story of tree.stories)
+      for (const key of story.keys) if (!storyOf.has(key)) storyOf.set(key, story);
     for (const group of [...tree.stories, ...tree.epics]) if (group.key) groupOf.set(group.key, group);
   }
   const work = cards.filter((card) => !card.node);
@@ -21,6 +22,8 @@ function indexBoard(board) {
 }
 
 const cardOf = (key) => hub.byKey.get(key?.toUpperCase());
+/** A card whose key an earlier one has. The server would take whatever is done with it to that one. */
+const isShadowed = (card) => cardOf(card.key) !== card;
 const sectionOf = (name) => hub.sections.find((section) => section.name === name);
 const sectionChoices = () => hub.sections.map(({ name, title }) => [name, withoutEmoji(title)]);
 const isTimed = () => hub.scheduling === 'time';
@@ -33,26 +36,32 @@ const tierIcon = (type) => (type === outerTier().type ? 'epic' : 'story');
 /** A card that says what is wanted, and waits for a person to make it work. */
 const isDraft = (card) => !card.node && card.grounding === 'functional';
 const scopeChanged = (card) => card.node && card.scope.toLowerCase() === 'changed';
-const isUnplanned = (card) => card.node && hub.groupOf.get(card.key)?.phase.id === 'submitted' && !childrenOf(card).length;
-const cardIcon = (card) => (card.node ? tierIcon(card.type) : isDraft(card) && card.bucket === 'todo' ? 'draft' : card.bucket);
+const isUnplanned = (card) =>
+  card.node && hub.groupOf.get(card.key)?.phase.id === 'submitted' && !childrenOf(card).length;
+const cardIcon = (card) =>
+  card.node ? tierIcon(card.type) : isDraft(card) && card.bucket === 'todo' ? 'draft' : card.bucket;
 
 /** The keys of the unfinished cards that this one needs. */
 function blockersOf(card) {
-  return card.bucket === 'done' ? [] : card.deps.filter((key) => cardOf(key) && cardOf(key).bucket !== 'done');
+  return card.bucket === 'done'
+    ? []
+    : card.deps.filter((key) => cardOf(key) && cardOf(key).bucket !== 'done');
 }
 
 /** The cards directly below a node. */
 function childrenOf(node) {
   const inFolder = hub.groupOf.get(node.key)?.keys?.map(cardOf) ?? [];
   const byParent = derived('children', [hub], () => groupBy(hub.cards, (card) => card.parent));
-  return unique([...(byParent.get(node.key.toUpperCase()) ?? []), ...inFolder]).filter((card) => card && card.key !== node.key);
+  return unique([...(byParent.get(node.key.toUpperCase()) ?? []), ...inFolder]).filter(
+    (card) => card && card.key !== node.key,
+  );
 }
 
 const findStatus = (table, word) =>
   table.find(({ name, aliases = [] }) => [name, ...aliases].some((known) => sameName(known, word)));
 
 /** The statuses and the allowed moves of a card: the hub's, or those of its type. */
-const workflowOf = (card) => hub.types[card.type] ?? hub;
+const workflowOf = (card) => (Object.hasOwn(hub.types, card.type) ? hub.types[card.type] : hub);
 
 /** The statuses that may follow the card's own. */
 function nextStatuses(card) {
@@ -72,12 +81,22 @@ const cardLink = (key) => linkTo({ card: key });
 const openCard = (key) => go({ card: key });
 const openCardAction = (key) => ({ label: 'Open', run: () => openCard(key) });
 
-const PHASE_TONES = { delivery: 'accent', review: 'accent', attention: 'danger', delivered: 'success', scope: 'warning' };
+const PHASE_TONES = {
+  delivery: 'accent',
+  review: 'accent',
+  attention: 'danger',
+  delivered: 'success',
+  scope: 'warning',
+};
 const phaseBadge = (phase) => badge(withoutEmoji(phase.label), PHASE_TONES[phase.id]);
 
 /** "3 of 8 done", with a meter. */
 function progressOf(stats) {
   if (!stats.total) return null;
   const left = isTimed() && stats.est_left > 0 && `${hoursText(stats.est_left)} left`;
-  return h('span.progress', h('span.faint', dotted(`${stats.done} of ${stats.total} done`, left)), meter(stats.pct));
+  return h(
+    'span.progress',
+    h('span.faint', dotted(`${stats.done} of ${stats.total} done`, left)),
+    meter(stats.pct),
+  );
 }

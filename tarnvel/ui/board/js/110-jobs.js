@@ -49,7 +49,8 @@ function jobDetail(job) {
   return (job.table === 'scope' ? data?.job : data) ?? {};
 }
 
-const latestJob = (table, key) => hubJobs().find((job) => job.table === table && (!key || job.key === key.toUpperCase()));
+const latestJob = (table, key) =>
+  hubJobs().find((job) => job.table === table && (!key || job.key === key.toUpperCase()));
 const jobTime = (job) => durationText((job.ended ?? secondsNow()) - job.started);
 const liveLine = (job) => capital(withoutEmoji(jobDetail(job).lines?.at(-1) ?? 'Starting…'));
 const showJob = (job) => go({ view: 'agent', job: job.id, card: '' });
@@ -71,7 +72,10 @@ function noticeEndedJobs() {
     // What was done at once, without an agent, has been told by whoever started it.
     if (!failed && !before.has(nameOf(job))) continue;
     const action = job.key && !failed ? openCardAction(job.key) : { label: 'Show', run: () => showJob(job) };
-    toast(`${jobTitle(job)} ${failed ? 'failed' : 'is done'}`, { tone: failed ? 'danger' : 'success', action });
+    toast(`${jobTitle(job)} ${failed ? 'failed' : 'is done'}`, {
+      tone: failed ? 'danger' : 'success',
+      action,
+    });
   }
 }
 
@@ -89,14 +93,22 @@ function agentPicker() {
   const { data } = served('engines', { every: POLL_MS.seldom });
   const engines = data?.engines.filter((engine) => engine.found) ?? [];
   if (!engines.length) return data && h('span.picker.faint', icon('info'), 'No agent on this machine');
-  const models = engines.flatMap(({ id, label, models: names }) =>
-    [[id, label], ...names.map((model) => [`${id}:${model}`, `${label} · ${model}`])]);
+  const models = engines.flatMap(({ id, label, models: names }) => [
+    [id, label],
+    ...names.map((model) => [`${id}:${model}`, `${label} · ${model}`]),
+  ]);
   const efforts = data.efforts.map((effort) => [effort, `${EFFORT_NAMES[effort] ?? capital(effort)} effort`]);
   const choice = (name, label, options) =>
-    control({ [name]: preference(name) }, name, { 'aria-label': label, options, changed: (value) => prefer(name, value) });
-  return h('span.picker',
+    control({ [name]: preference(name) }, name, {
+      'aria-label': label,
+      options,
+      changed: (value) => prefer(name, value),
+    });
+  return h(
+    'span.picker',
     choice('model', 'Agent', [['', 'Default agent'], ...models]),
-    choice('effort', 'Effort', [['', 'Usual effort'], ...efforts]));
+    choice('effort', 'Effort', [['', 'Usual effort'], ...efforts]),
+  );
 }
 
 /** A running job with its live line, or why it has failed; nothing otherwise. */
@@ -104,18 +116,29 @@ function jobProgress(job) {
   if (job?.status === 'failed') {
     return note('danger', h('strong', `${jobTitle(job)} failed. `), failureText(jobDetail(job).error ?? ''));
   }
-  return isRunning(job) && h('div.working', { key: job.id },
-    icon('busy'),
-    h('div', h('strong', jobTitle(job)), h('p.live', liveLine(job))),
-    h('span.clock', jobTime(job)));
+  return (
+    isRunning(job) &&
+    h(
+      'div.working',
+      { key: job.id },
+      icon('busy'),
+      h('div', h('strong', jobTitle(job)), h('p.live', liveLine(job))),
+      h('span.clock', jobTime(job)),
+    )
+  );
 }
 
 /** The questions that wait for the person, each with the address that takes its answer. */
 function openQuestions() {
   const jobs = hubJobs();
   const askers = jobs.filter((job) =>
-    (isRunning(job) ? ['agent', 'breakdown'].includes(job.table) : job === latestJob('agent')));
-  const asked = askers.map((job) => ({ path: JOB_PATHS[job.table](job), from: jobTitle(job), ...jobDetail(job).question }));
+    isRunning(job) ? ['agent', 'breakdown'].includes(job.table) : job === latestJob('agent'),
+  );
+  const asked = askers.map((job) => ({
+    path: JOB_PATHS[job.table](job),
+    from: jobTitle(job),
+    ...jobDetail(job).question,
+  }));
   const chat = currentChat();
   if (chat) asked.push({ path: route`chat/${chat.id}`, from: 'Chat', ...chat.question });
   return asked.filter((question) => question.id && !putOffQuestions.has(question.path + question.id));
@@ -130,23 +153,32 @@ function questionFields(form, { question, header, options = [], multiSelect }, i
     if (!multiSelect) Object.assign(answer, { picks: new Set(), words: '' });
     toggle(answer.picks, label, on);
   };
-  return h('fieldset',
+  return h(
+    'fieldset',
     h('legend', header && badge(header, 'accent'), h('strong', question)),
-    h('div.options', options.map(({ label, description }) => h('label.option',
-      h('input', {
-        type: multiSelect ? 'checkbox' : 'radio',
-        name: `${form.id}-${index}`,
-        checked: answer.picks.has(label),
-        onchange: ({ target }) => pick(label, target.checked),
-      }),
-      h('span', h('strong', label), description && h('span.faint', description))))),
+    h(
+      'div.options',
+      options.map(({ label, description }) =>
+        h(
+          'label.option',
+          h('input', {
+            type: multiSelect ? 'checkbox' : 'radio',
+            name: `${form.id}-${index}`,
+            checked: answer.picks.has(label),
+            onchange: ({ target }) => pick(label, target.checked),
+          }),
+          h('span', h('strong', label), description && h('span.faint', description)),
+        ),
+      ),
+    ),
     control(answer, 'words', {
       'aria-label': `Your own answer to: ${question}`,
       placeholder: options.length ? 'Or answer in your own words' : 'Your answer',
       maxlength: LONGEST_ANSWER,
       required: !answer.picks.size,
       changed: () => multiSelect || answer.picks.clear(),
-    }));
+    }),
+  );
 }
 
 function questionBox({ path, from, id, questions, preface, deadline, expired }) {
@@ -160,11 +192,29 @@ function questionBox({ path, from, id, questions, preface, deadline, expired }) 
     await post(`${path}/answer`, { id, answers: Object.fromEntries(questions.map(answerTo)) });
     toast('Your answer is on its way');
   };
-  return formOf('.question', form, send,
-    h('header', icon('question'), h('h2', 'The agent has a question'), h('span.faint', from),
-      h('span.clock', expired ? 'Time is up — answer late, the work continues' : `${durationText(Date.parse(deadline) / 1000 - secondsNow())} left`)),
+  return formOf(
+    '.question',
+    form,
+    send,
+    h(
+      'header',
+      icon('question'),
+      h('h2', `The agent has ${questions.length > 1 ? `${questions.length} questions` : 'a question'}`),
+      h('span.faint', from),
+      h(
+        'span.clock',
+        expired
+          ? 'Time is up — answer late, the work continues'
+          : `${durationText(Date.parse(deadline) / 1000 - secondsNow())} left`,
+      ),
+    ),
     preface && markdown(preface),
     questions.map((question, index) => questionFields(form, question, index)),
-    refusalOf(form),
-    h('div.actions', submitButton(form, 'Answer'), expired && button('Not now', () => putOffQuestions.add(path + id), { kind: 'quiet' })));
+    h(
+      'div.actions',
+      submitButton(form, 'Answer'),
+      expired && button('Not now', () => putOffQuestions.add(path + id), { kind: 'quiet' }),
+      refusalOf(form),
+    ),
+  );
 }

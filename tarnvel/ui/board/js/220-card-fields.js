@@ -20,16 +20,35 @@ const FIELD_LABELS = {
 /**
  * A control for the value `current` that the server holds under `name` in `group` ("set" or "evidence"), and
  * its refusal. Only what is being typed stands in the form, so a change of the file shows unless one is typing.
+ * The field `twin` gets the same value.
  */
-function savingControl(card, name, current, { group = 'set', ...options } = {}) {
+function savingControl(card, name, current, { group = 'set', twin = name, ...options } = {}) {
   const form = keptForm(`${group} ${card.key} ${name}`);
   const held = Array.isArray(current) ? current.join(', ') : String(current ?? '');
   const revert = () => Object.assign(form, { values: {}, refusal: null });
-  const save = async () => {
+  const send = async () => {
     const typed = form.values.text;
     if (typed === undefined) return;
-    const saved = typed === held || (await form.send(() => changeCard(card.key, { [group]: { [name]: typed } })));
-    if (saved && form.values.text === typed) revert();
+    if (await form.send(() => changeCard(card.key, { [group]: { [name]: typed, [twin]: typed } }))) {
+      if (form.values.text === typed) revert();
+    } else if (cardOf(address.card)?.key !== card.key) {
+      // The field is out of sight, and its refusal with it.
+      toast(`${card.key} is not changed: ${form.refusal.message}`, {
+        tone: 'danger',
+        action: openCardAction(card.key),
+      });
+    }
+  };
+  const save = (event) => {
+    // Half a date or number reads as nothing, which would clear the field.
+    if (event?.target.validity.badInput) {
+      revert();
+      form.refusal = new Refusal(
+        options.type === 'date' ? 'This is not a whole date.' : 'This is not a number.',
+      );
+      return null;
+    }
+    return (form.values.text ?? held) === held && !form.busy ? revert() : inTurn(card.key, send);
   };
   const onkeydown = (event) => {
     if (event.key === 'Escape') {
@@ -38,12 +57,12 @@ function savingControl(card, name, current, { group = 'set', ...options } = {}) 
     }
     if (event.key !== 'Enter') return null;
     event.preventDefault();
-    return save();
+    return save(event);
   };
   const input = control({ text: form.values.text ?? held }, 'text', {
     id: `${group}-${name}`,
     'aria-invalid': form.refusal ? true : null,
-    'data-empty': options.type === 'date' && !held,
+    'data-empty': options.type === 'date' && !held && !form.refusal,
     placeholder: group === 'set' ? '—' : null,
     changed(text) {
       form.values.text = text;
@@ -56,36 +75,72 @@ function savingControl(card, name, current, { group = 'set', ...options } = {}) 
 }
 
 function cardHeading(card) {
-  const summary = card.summary !== card.task ? card.summary : '';
+  // A summary that only repeats the title is not shown, and goes on repeating it.
+  const twin = card.summary === card.task ? 'summary' : undefined;
   return [
-    h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title' })),
-    savingControl(card, 'summary', summary, { rows: 1, 'aria-label': 'Summary', placeholder: 'Add a one-line summary' }),
+    h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title', twin })),
+    savingControl(card, 'summary', twin ? '' : card.summary, {
+      rows: 1,
+      'aria-label': 'Summary',
+      placeholder: 'Add a one-line summary',
+    }),
   ];
 }
 
-const property = (label, id, ...value) => h('div.property', { key: label }, h(id ? 'label' : 'span.name', { for: id }, label), h('div', value));
+const property = (label, id, ...value) =>
+  h('div.property', { key: label }, h(id ? 'label' : 'span.name', { for: id }, label), h('div', value));
 
 function statusProperty(card) {
   const moving = pendingMoves.get(card.key);
   const shown = [icon(moving?.stage ?? cardIcon(card)), h('span', moving?.name ?? card.statusName)];
   const entries = () => (nextStatuses(card).length ? moveEntries(card) : ['No status may follow this one']);
-  return property('Status', null, button(shown, null, { id: 'set-status', kind: 'quiet', 'aria-label': `Status: ${card.statusName}`, ...opensMenu(entries) }));
+  return property(
+    'Status',
+    null,
+    button(shown, null, {
+      id: 'set-status',
+      kind: 'quiet',
+      'aria-label': `Status: ${card.statusName}`,
+      ...opensMenu(entries),
+    }),
+  );
 }
 
 function labelsProperty(card) {
+  const flip = async (label) => {
+    const labels = new Set((await cardNow(card)).labels);
+    toggle(labels, label);
+    await changeCard(card.key, { set: { labels: [...labels] } });
+  };
   const entries = () => {
-    const { labels } = cardOf(card.key);
-    const flip = (label) => (labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label]);
+    const { labels } = cardOf(card.key) ?? card;
     return [
-      hub.labels.map((label) =>
-        ({ label, checked: labels.includes(label), stays: true, run: () => changeCard(card.key, { set: { labels: flip(label) } }) })),
-      { label: 'Manage labels…', icon: 'settings', run: () => go({ view: 'settings', tab: 'labels', card: '' }) },
+      hub.labels.map((label) => ({
+        label,
+        checked: labels.includes(label),
+        stays: true,
+        run: () => inTurn(card.key, () => flip(label)),
+      })),
+      {
+        label: 'Manage labels…',
+        icon: 'settings',
+        run: () => go({ view: 'settings', tab: 'labels', card: '' }),
+      },
     ];
   };
-  const shown = card.labels.length ? card.labels.map((label) => h('span.label', label)) : h('span.faint', 'None');
-  return property('Labels', null, button(shown, null, {
-    id: 'set-labels', kind: 'quiet', 'aria-label': `Labels: ${card.labels.join(', ') || 'none'}`, ...opensMenu(entries),
-  }));
+  const shown = card.labels.length
+    ? card.labels.map((label) => h('span.label', label))
+    : h('span.faint', 'None');
+  return property(
+    'Labels',
+    null,
+    button(shown, null, {
+      id: 'set-labels',
+      kind: 'quiet',
+      'aria-label': `Labels: ${card.labels.join(', ') || 'none'}`,
+      ...opensMenu(entries),
+    }),
+  );
 }
 
 function cardFields(card) {
@@ -93,14 +148,33 @@ function cardFields(card) {
     property(label, `set-${name}`, savingControl(card, name, current, options));
   const hours = (name, current) =>
     saving(name, current, { type: 'number', min: 0, step: 'any' }, `${FIELD_LABELS[name]}, hours`);
-  const needs = card.deps.map((key) => (cardOf(key)
-    ? h('a.needs', { href: cardLink(key), title: dotted(cardOf(key).task, cardOf(key).statusName) }, icon(cardIcon(cardOf(key))), key)
-    : h('span.needs', key)));
+  const needs = card.deps.map((key) =>
+    cardOf(key)
+      ? h(
+          'a.needs',
+          { href: cardLink(key), title: dotted(cardOf(key).task, cardOf(key).statusName) },
+          icon(cardIcon(cardOf(key))),
+          key,
+        )
+      : h('span.needs', key),
+  );
   const packFields = (card.fieldsManifest ?? [])
     .filter(({ id }) => !(id in FIELD_LABELS) && id in card.packFields)
-    .map((entry) => saving(entry.id, card.packFields[entry.id], { ...packControl(entry), disabled: !entry.writable }, entry.label));
+    .map((entry) =>
+      saving(
+        entry.id,
+        card.packFields[entry.id],
+        {
+          ...packControl(entry),
+          suggestions: entry.type === 'person' && hub.people,
+          disabled: !entry.writable,
+        },
+        entry.label,
+      ),
+    );
   const timed = isTimed() && !card.unscheduled;
-  return h('div.fields',
+  return h(
+    'div.fields',
     card.node ? nodeProperties(card) : statusProperty(card),
     saving('assignee', card.assignee, { suggestions: hub.people, placeholder: 'Nobody' }),
     hub.priorities.length > 0 && saving('priority', card.priority, { options: hub.priorities }),
@@ -110,15 +184,22 @@ function cardFields(card) {
     !card.node && [
       needs.length > 0 && property('Needs', null, needs),
       saving('progress', card.progress, { type: 'number', min: 0, max: 100 }, 'Progress, %'),
-      timed && [hours('estimateHours', card.estimated ? card.est : ''), hours('spentHours', card.spent || '')],
+      timed && [
+        hours('estimateHours', card.estimated ? card.est : ''),
+        hours('spentHours', card.spent || ''),
+      ],
       card.bucket === 'done' && saving('finishedOn', card.finish, { type: 'date' }),
       hub.taskTypes.length > 0 && saving('issueType', card.issueType, { options: hub.taskTypes }),
       saving('changeClass', card.changeClass, { options: changeKindChoices() }),
       saving('userFacing', card.userFacing, { options: YES_OR_NO }),
-    ]);
+    ],
+  );
 }
 
-const YES_OR_NO = [['yes', 'Yes'], ['no', 'No']];
+const YES_OR_NO = [
+  ['yes', 'Yes'],
+  ['no', 'No'],
+];
 const changeKindChoices = () => hub.changeKinds.map((kind) => [kind, capital(kind)]);
 
 function cardEvidence(card) {
@@ -126,11 +207,35 @@ function cardEvidence(card) {
   const entry = (described) => {
     const { id, label, required, type } = described;
     const missing = card.evidenceMissing.includes(id) && wanted.includes(id);
-    const files = type === 'file' && { suggestions: card.files.map((file) => file.rel), placeholder: 'A file attached below, or where it lies' };
-    return h('div.field', { key: id },
+    const files = type === 'file' && {
+      suggestions: card.files.map((file) => file.rel),
+      placeholder: 'A file attached below, or where it lies',
+    };
+    return h(
+      'div.field',
+      { key: id },
       h('label', { for: `evidence-${id}` }, label, required && h('span.faint', ' · needed for review')),
-      savingControl(card, id, card.evidence[id], { group: 'evidence', ...packControl(described), ...files, ...(missing && { 'aria-invalid': true }) }),
-      missing && h('p.refusal', { mounted: (line) => line.scrollIntoView({ block: 'nearest' }) }, icon('warning'), 'This is missing.'));
+      savingControl(card, id, card.evidence[id], {
+        group: 'evidence',
+        ...packControl(described),
+        ...files,
+        ...(missing && { 'aria-invalid': true }),
+      }),
+      missing &&
+        h(
+          'p.refusal',
+          { mounted: (line) => line.scrollIntoView({ block: 'nearest' }) },
+          icon('warning'),
+          'This is missing.',
+        ),
+    );
   };
-  return card.evidenceManifest && h('section.part.evidence', h('header', h('h3', 'Evidence')), h('div.stack', card.evidenceManifest.map(entry)));
+  return (
+    card.evidenceManifest &&
+    h(
+      'section.part.evidence',
+      h('header', h('h3', 'Evidence')),
+      h('div.stack', card.evidenceManifest.map(entry)),
+    )
+  );
 }

@@ -14,7 +14,11 @@ function requestFields(form) {
       hint: 'Kept word for word. No agent can change it.',
       ...takesPastedImages(take),
     }),
-    h('div.actions', fileButton('Attach files', take), pickedList(files, (file) => file.name)),
+    h(
+      'div.actions',
+      fileButton('Attach files', take),
+      pickedList(files, (file) => file.name),
+    ),
     refusalOf(form, 'files'),
   ];
 }
@@ -29,43 +33,78 @@ function newNodeDialog(given = {}) {
     title: `New ${tier.label.toLowerCase()}`,
     draft: `node ${tier.type} ${given.section} ${given.parent}`,
     wide: true,
-    values: { title: '', text: '', files: [], parent: '', section: address.section ?? sections[0]?.[0] ?? 'General', by: actor(), ...given },
+    values: {
+      title: '',
+      text: '',
+      files: [],
+      parent: '',
+      section: address.section ?? sections[0]?.[0] ?? 'General',
+      by: actor(),
+      ...given,
+    },
     fields: (form) => [
       field(form, 'title', 'Title', { required: true }),
       requestFields(form),
       fieldRow(
-        field(form, 'section', 'Section', sections.length ? { options: sections, changed: () => (form.values.parent = '') } : { required: true }),
-        !outer && field(form, 'parent', outerTier().label, { options: [['', 'None'], ...parents(form.values.section).map(nodeChoice)] })),
-      fieldRow(field(form, 'by', 'Asked for by'), field(form, 'key', 'Key', { placeholder: 'The next free one' })),
+        field(
+          form,
+          'section',
+          'Section',
+          sections.length
+            ? { options: sections, changed: () => (form.values.parent = '') }
+            : { required: true },
+        ),
+        !outer &&
+          field(form, 'parent', outerTier().label, {
+            options: [['', 'None'], ...parents(form.values.section).map(nodeChoice)],
+          }),
+      ),
+      fieldRow(
+        field(form, 'by', 'Asked for by'),
+        field(form, 'key', 'Key', { placeholder: 'The next free one' }),
+      ),
     ],
     submit: `Create ${tier.label.toLowerCase()}`,
     async work(values) {
-      const section = sections.length ? values.section : (await post('section', { name: values.section })).section;
-      const { key } = await changeHierarchy('node', { ...values, section, type: tier.type, files: await encodedFiles(values.files) });
+      const section = sections.length
+        ? values.section
+        : (await post('section', { name: values.section })).section;
+      const { key } = await changeHierarchy('node', {
+        ...values,
+        section,
+        type: tier.type,
+        files: await encodedFiles(values.files),
+      });
       openCard(key);
       afterDrawing.push(() => focusOn('panel'));
     },
   });
 }
 
-const newNodeButton = (kind) => button(`New ${innerTier().label.toLowerCase()}`, () => newNodeDialog(), { icon: 'plus', kind });
+const newNodeButton = (kind) =>
+  button(`New ${innerTier().label.toLowerCase()}`, () => newNodeDialog(), { icon: 'plus', kind });
 
 /** Gives a folder of cards the node card that it lacks. */
 function promoteDialog(section, story) {
   openDialog({
     title: `Give “${story.title}” a card of its own`,
     text: 'Its cards stay where they are.',
+    draft: `promote ${section.name}/${story.id}`,
     wide: true,
     values: { title: story.title, type: innerTier().type, text: '', files: [] },
     fields: (form) => [
-      fieldRow(field(form, 'title', 'Title', { required: true }),
-        field(form, 'type', 'Kind', { options: hub.hierarchy.map(({ type, label }) => [type, label]) })),
+      fieldRow(
+        field(form, 'title', 'Title', { required: true }),
+        field(form, 'type', 'Kind', { options: hub.hierarchy.map(({ type, label }) => [type, label]) }),
+      ),
       requestFields(form),
     ],
     submit: 'Create',
     async work(values) {
       const files = await encodedFiles(values.files);
-      openCard((await changeHierarchy('promote', { ...values, files, section: section.name, folder: story.id })).key);
+      openCard(
+        (await changeHierarchy('promote', { ...values, files, section: section.name, folder: story.id })).key,
+      );
     },
   });
 }
@@ -88,7 +127,7 @@ function deleteNodeDialog(node) {
   const below = childrenOf(node).length;
   openDialog({
     title: `Delete ${node.key}?`,
-    text: `“${node.task}” and its request are deleted.${below ? ` The ${counted(below, 'card')} below it will stay.` : ''}`,
+    text: `“${node.task}” and its request are deleted.${below ? ' The cards below it stay.' : ''}`,
     submit: 'Delete',
     danger: true,
     async work() {
@@ -106,17 +145,21 @@ function addCardsDialog(node) {
     draft: `cards ${node.key}`,
     wide: true,
     values: { cards: [{}] },
-    fields: (form) => rowsField(form, 'cards', 'Cards', {
-      add: 'Another card',
-      columns: [
-        ['title', 'Title', { required: true }],
-        isOuterNode(node) && ['story', innerTier().label, { required: true }],
-        isTimed() && ['hours', 'Hours', { type: 'number', placeholder: '', min: 0, step: 'any' }],
-      ].filter(Boolean),
-    }),
+    fields: (form) =>
+      rowsField(form, 'cards', 'Cards', {
+        add: 'Another card',
+        columns: [
+          ['title', 'Title', { required: true }],
+          isOuterNode(node) && ['story', innerTier().label, { required: true }],
+          isTimed() && ['hours', 'Hours', { type: 'number', placeholder: '', min: 0, step: 'any' }],
+        ].filter(Boolean),
+      }),
     submit: 'Add',
     async work({ cards }) {
-      const { created } = await changeHierarchy('breakdown', { story: node.key, cards: cards.map(plannedCard) });
+      const { created } = await changeHierarchy('breakdown', {
+        story: node.key,
+        cards: cards.map(plannedCard),
+      });
       toast(`${counted(created.length, 'card')} added`);
     },
   });
@@ -126,6 +169,7 @@ function addCardsDialog(node) {
 function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
   openDialog({
     submit: 'Start',
+    draft: `${node.key} ${dialog.title}`,
     ...dialog,
     fields: (form) => [extra && field(form, ...extra), agentPicker()],
     async work(values) {
@@ -135,21 +179,39 @@ function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
   });
 }
 
-const proposeDialog = (node) => nodeJobDialog(node, 'breakdown', { action: 'propose' }, {
-  title: `Propose cards for ${node.key}`,
-  text: 'The agent suggests cards. Nothing is created until you have looked at them.',
-  field: ['extra', 'Anything it should know?', { rows: 3 }],
-});
+const proposeDialog = (node) =>
+  nodeJobDialog(
+    node,
+    'breakdown',
+    { action: 'propose' },
+    {
+      title: `Propose cards for ${node.key}`,
+      text: 'The agent suggests cards. Nothing is created until you have looked at them.',
+      field: ['extra', 'Anything it should know?', { rows: 3 }],
+    },
+  );
 
-const groundDialog = (node) => nodeJobDialog(node, 'breakdown', { action: 'ground' }, {
-  title: `Plan ${node.key} with the agent`,
-  text: 'The agent studies the code, asks you what it cannot know, and creates the cards itself.',
-});
+const groundDialog = (node) =>
+  nodeJobDialog(
+    node,
+    'breakdown',
+    { action: 'ground' },
+    {
+      title: `Plan ${node.key} with the agent`,
+      text: 'The agent studies the code, asks you what it cannot know, and creates the cards itself.',
+    },
+  );
 
-const intakeDialog = (node) => nodeJobDialog(node, 'intake', {}, {
-  title: `Have ${node.key} read back`,
-  text: 'The agent restates the request and drafts its acceptance, so you can see whether it was understood.',
-});
+const intakeDialog = (node) =>
+  nodeJobDialog(
+    node,
+    'intake',
+    {},
+    {
+      title: `Have ${node.key} read back`,
+      text: 'The agent restates the request and drafts its acceptance, so you can see whether it was understood.',
+    },
+  );
 
 const agentPlanningEntries = (node) => [
   { label: 'Read the request back…', icon: 'agent', run: () => intakeDialog(node) },
@@ -160,7 +222,11 @@ const agentPlanningEntries = (node) => [
 function nodeEntries(node) {
   const below = { section: node.section, parent: node.key };
   return [
-    isOuterNode(node) && { label: `New ${innerTier().label.toLowerCase()}…`, icon: 'plus', run: () => newNodeDialog(below) },
+    isOuterNode(node) && {
+      label: `New ${innerTier().label.toLowerCase()}…`,
+      icon: 'plus',
+      run: () => newNodeDialog(below),
+    },
     { label: 'Add cards…', icon: 'plus', run: () => addCardsDialog(node) },
     ...agentPlanningEntries(node),
     ...cardEntries(node),
@@ -176,28 +242,47 @@ function nodeProperties(node) {
   const override = overrides.find((name) => sameName(name, node.status)) ?? '';
   return [
     group && property('Phase', null, h('span.plain', phaseBadge(group.phase))),
-    property('State', 'set-state',
+    property(
+      'State',
+      'set-state',
       control({ override }, 'override', {
         id: 'set-state',
         options: [['', 'Follows its cards'], ...overrides],
-        changed: (status) => form.send(() => changeHierarchy('override', { key: node.key, status: status || null })),
+        changed: (status) =>
+          form.send(() => changeHierarchy('override', { key: node.key, status: status || null })),
       }),
-      refusalOf(form)),
+      refusalOf(form),
+    ),
   ];
 }
 
 function nodeChildren(node) {
   const children = childrenOf(node);
   const group = hub.groupOf.get(node.key);
-  const row = (card) => h('a.row', { key: card.key, href: cardLink(card.key) },
-    icon(cardIcon(card)), h('span.key', card.key), h('span.grows', card.task),
-    card.node ? hub.groupOf.has(card.key) && phaseBadge(hub.groupOf.get(card.key).phase) : h('span.faint', card.statusName));
-  return h('section.part.children',
+  const row = (card) =>
+    h(
+      'a.row',
+      { key: card.key, href: cardLink(card.key) },
+      icon(cardIcon(card)),
+      h('span.key', card.key),
+      h('span.grows', card.task),
+      card.node
+        ? hub.groupOf.has(card.key) && phaseBadge(hub.groupOf.get(card.key).phase)
+        : h('span.faint', card.statusName),
+    );
+  return h(
+    'section.part.children',
     h('header', h('h3', 'Cards'), group && progressOf(group.stats)),
     rowList(longList(`below ${node.key}`, children, 38, row), 'Nothing is planned yet.'),
-    h('div.actions',
-      button(['Ask the agent', icon('down')], null, { icon: 'agent', ...opensMenu(() => agentPlanningEntries(node)) }),
-      button('Add cards', () => addCardsDialog(node), { icon: 'plus' })));
+    h(
+      'div.actions',
+      button(['Ask the agent', icon('down')], null, {
+        icon: 'agent',
+        ...opensMenu(() => agentPlanningEntries(node)),
+      }),
+      button('Add cards', () => addCardsDialog(node), { icon: 'plus' }),
+    ),
+  );
 }
 
 function proposedBreakdown() {
@@ -211,22 +296,41 @@ function breakdownProposal(node) {
   const form = keptForm(`breakdown ${JSON.stringify(proposal)}`, { cards: editableCards(proposal.cards) });
   const chosen = form.values.cards.filter((card) => card.chosen);
   const apply = async () => {
-    const { created } = await post('breakdown', { action: 'apply', key: node.key, cards: plannedCards(form.values.cards) });
+    const { created } = await post('breakdown', {
+      action: 'apply',
+      key: node.key,
+      cards: plannedCards(form.values.cards),
+    });
     toast(`${counted(created.length, 'card')} created`);
   };
-  const refine = () => nodeJobDialog(node, 'breakdown', { action: 'refine' }, {
-    title: 'Ask for another proposal',
-    field: ['text', 'What should be different?', { rows: 3, required: true }],
-  });
-  return formOf('.part.proposal', form, apply,
+  const refine = () =>
+    nodeJobDialog(
+      node,
+      'breakdown',
+      { action: 'refine' },
+      {
+        title: 'Ask for another proposal',
+        field: ['text', 'What should be different?', { rows: 3, required: true }],
+      },
+    );
+  return formOf(
+    '.part.proposal',
+    form,
+    apply,
     h('header', icon('agent'), h('h3', 'Proposed cards')),
     proposal.note && markdown(proposal.note),
-    h('div.rows', form.values.cards.map((card) => plannedCardRow(card))),
+    h(
+      'div.rows',
+      form.values.cards.map((card) => plannedCardRow(card)),
+    ),
     refusalOf(form),
-    h('div.actions',
+    h(
+      'div.actions',
       submitButton(form, `Create ${counted(chosen.length, 'card')}`),
       button('Ask for changes', refine),
-      button('Discard', () => post('breakdown', { action: 'discard', key: node.key }), { kind: 'quiet' })));
+      button('Discard', () => post('breakdown', { action: 'discard', key: node.key }), { kind: 'quiet' }),
+    ),
+  );
 }
 
 /** The reason on a card that the agent left out. */
@@ -234,24 +338,46 @@ const NOT_JUDGED = 'not judged';
 
 function scopeVerdict(node, record) {
   const { verdict } = record;
-  const judge = () => nodeJobDialog(node, route`scope/${node.key}/check`, { record: record.file }, {
-    title: 'Check the planned cards',
-    text: 'The agent reads each card beside the change and says which no longer fit. It changes nothing.',
-  });
+  const judge = () =>
+    nodeJobDialog(
+      node,
+      route`scope/${node.key}/check`,
+      { record: record.file },
+      {
+        title: 'Check the planned cards',
+        text: 'The agent reads each card beside the change and says which no longer fit. It changes nothing.',
+      },
+    );
   const judged = verdict && !verdict.none;
-  const row = ({ key, outdated, why }) => h('a.row', { key, href: cardLink(key) },
-    h('span.key', key), h('span.grows.wraps', cardOf(key)?.task, why !== NOT_JUDGED && h('span.faint', why)),
-    outdated ? badge('Outdated', 'warning') : why === NOT_JUDGED ? badge('Not judged') : badge('Still fits', 'success'));
+  const row = ({ key, outdated, why }) =>
+    h(
+      'a.row',
+      { key, href: cardLink(key) },
+      h('span.key', key),
+      h('span.grows.wraps', cardOf(key)?.task, why !== NOT_JUDGED && h('span.faint', why)),
+      outdated
+        ? badge('Outdated', 'warning')
+        : why === NOT_JUDGED
+          ? badge('Not judged')
+          : badge('Still fits', 'success'),
+    );
   return [
-    judged ? [verdict.summary && markdown(verdict.summary), rowList(verdict.cards.map(row), 'No card was judged.')]
-      : h('p.faint', `${counted(record.children.length, 'card was', 'cards were')} planned for the old words. Nobody has checked them yet.`),
+    judged
+      ? [verdict.summary && markdown(verdict.summary), rowList(verdict.cards.map(row), 'No card was judged.')]
+      : h(
+          'p.faint',
+          `${counted(record.children.length, 'card was', 'cards were')} planned for the old words. Nobody has checked them yet.`,
+        ),
     h('div', button(judged ? 'Check again' : 'Let the agent check them', judge, { icon: 'agent' })),
   ];
 }
 
 /** Sentences and list items, however their lines are broken. */
 const sentencesOf = (text) =>
-  text.split(/(?:^|\n)\s*(?:[-*+]|\d+\.) |\n\s*\n|(?<=[.!?])\s/).map((piece) => piece.replace(/\s+/g, ' ').trim()).filter(Boolean);
+  text
+    .split(/(?:^|\n)\s*(?:[-*+]|\d+\.) |\n\s*\n|(?<=[.!?])\s/)
+    .map((piece) => piece.replace(/\s+/g, ' ').trim())
+    .filter(Boolean);
 
 function scopeChange(node) {
   const record = served(route`scope/${node.key}`).data?.record ?? node.scope_record;
@@ -259,17 +385,32 @@ function scopeChange(node) {
   const below = (section) => markdown(inner(section), node.path);
   const onlyIn = (section, other) => {
     const others = new Set(sentencesOf(inner(other)));
-    return sentencesOf(inner(section)).filter((sentence) => !others.has(sentence)).map((sentence) => markdownLine(sentence, node.path));
+    return sentencesOf(inner(section))
+      .filter((sentence) => !others.has(sentence))
+      .map((sentence) => markdownLine(sentence, node.path));
   };
-  const change = ({ heading, before, after }) => h('div.change',
-    h('h4', withoutEmoji(heading)),
-    onlyIn(before, after).map((text) => h('p.removed', h('span', 'Gone'), h('del', text))),
-    onlyIn(after, before).map((text) => h('p.added', h('span', 'New'), h('ins', text))),
-    h('details', h('summary', 'Both versions in full'),
-      h('div.versions', h('div', h('h4', 'Before'), below(before)), h('div', h('h4', 'Now'), below(after)))));
-  return h('section.part.scope',
-    h('header', icon('warning'), h('h3', 'Changed after it was planned'), record && h('span.faint', dotted(record.by, record.at.slice(0, 10)))),
-    record && [record.sections.map(change), scopeVerdict(node, record)]);
+  const change = ({ heading, before, after }) =>
+    h(
+      'div.change',
+      h('h4', withoutEmoji(heading)),
+      onlyIn(before, after).map((text) => h('p.removed', h('span', 'Gone'), h('del', text))),
+      onlyIn(after, before).map((text) => h('p.added', h('span', 'New'), h('ins', text))),
+      h(
+        'details',
+        h('summary', 'Both versions in full'),
+        h('div.versions', h('div', h('h4', 'Before'), below(before)), h('div', h('h4', 'Now'), below(after))),
+      ),
+    );
+  return h(
+    'section.part.scope',
+    h(
+      'header',
+      icon('warning'),
+      h('h3', 'Changed after it was planned'),
+      record && h('span.faint', dotted(record.by, record.at.slice(0, 10))),
+    ),
+    record && [record.sections.map(change), scopeVerdict(node, record)],
+  );
 }
 
 function scopeButtons(node) {
@@ -277,9 +418,18 @@ function scopeButtons(node) {
     await changeHierarchy('scope-keep', { key: node.key });
     toast(`The plan of ${node.key} stays`);
   };
-  const replan = () => nodeJobDialog(node, 'hierarchy', { action: 'scope-replan' }, {
-    title: `Plan ${node.key} anew`,
-    text: 'The agent keeps the cards that still fit, changes or drops unstarted ones that do not, and adds what is missing.',
-  });
-  return [button('Keep the plan', keepPlan, { icon: 'check' }), button('Plan anew', replan, { icon: 'agent', kind: 'primary' })];
+  const replan = () =>
+    nodeJobDialog(
+      node,
+      'hierarchy',
+      { action: 'scope-replan' },
+      {
+        title: `Plan ${node.key} anew`,
+        text: 'The agent keeps the cards that still fit, changes or drops unstarted ones that do not, and adds what is missing.',
+      },
+    );
+  return [
+    button('Keep the plan', keepPlan, { icon: 'check' }),
+    button('Plan anew', replan, { icon: 'agent', kind: 'primary' }),
+  ];
 }

@@ -12,7 +12,10 @@ function outlineRows(section, { shown, unfolded }) {
     const id = `${section.name}/${story.id}`;
     const open = shown || unfolded.has(id);
     const fold = !shown && cards.length > 0 && id;
-    return [{ section, group: story, depth, fold }, ...(open ? cards.map((card) => ({ card, depth: depth + 1 })) : [])];
+    return [
+      { section, group: story, depth, fold },
+      ...(open ? cards.map((card) => ({ card, depth: depth + 1 })) : []),
+    ];
   };
   const byEpic = groupBy(stories, (story) => story.epic);
   const epicRows = (epic) => {
@@ -28,30 +31,49 @@ let unfoldedStories = new Set();
 
 function sectionRow(section) {
   const entries = () => [
-    hub.hierarchy.toReversed().map(({ type, label }) =>
-      ({ label: `New ${label.toLowerCase()}…`, icon: tierIcon(type), run: () => newNodeDialog({ type, section: section.name }) })),
+    hub.hierarchy.toReversed().map(({ type, label }) => ({
+      label: `New ${label.toLowerCase()}…`,
+      icon: tierIcon(type),
+      run: () => newNodeDialog({ type, section: section.name }),
+    })),
     { label: 'Add cards from a text…', icon: 'agent', run: () => addToSectionDialog(section) },
     { label: 'Rename…', icon: 'edit', run: () => renameSectionDialog(section) },
   ];
-  return h('div.row.section-row', { key: section.name },
+  return h(
+    'div.row.section-row',
+    { key: section.name },
     h('h2', withoutEmoji(section.title)),
     h('span.grows.faint', { title: section.next }, section.next && ['Next: ', markdownLine(section.next)]),
     progressOf(section.stats),
-    moreButton(`Actions for ${section.title}`, entries));
+    moreButton(`Actions for ${section.title}`, entries),
+  );
 }
 
 function groupRow({ section, group, depth, fold }) {
   const node = cardOf(group.key);
   const open = unfoldedStories.has(fold);
   const flip = () => toggle((unfoldedStories = new Set(unfoldedStories)), fold);
-  const promote = [{ label: 'Give it a card of its own…', icon: 'story', run: () => promoteDialog(section, group) }];
-  return h('div.row.group-row', { key: `${section.name}/${group.id}/${group.key}`, style: `--depth: ${depth}`, 'data-open': node && node === cardOf(address.card) },
-    fold ? iconButton(open ? 'down' : 'right', `Cards of ${group.title}`, flip, { 'aria-expanded': open }) : h('span.unfoldable'),
+  const promote = [
+    { label: 'Give it a card of its own…', icon: 'story', run: () => promoteDialog(section, group) },
+  ];
+  return h(
+    'div.row.group-row',
+    {
+      key: `${section.name}/${group.id}/${group.key}`,
+      style: `--depth: ${depth}`,
+      'data-open': node && node === cardOf(address.card),
+    },
+    fold
+      ? iconButton(open ? 'down' : 'right', `Cards of ${group.title}`, flip, { 'aria-expanded': open })
+      : h('span.unfoldable'),
     icon(node ? tierIcon(node.type) : 'folder'),
     node ? [h('span.key', node.key), cardTitleLink(node)] : h('span.title', group.title),
     h('span.marks', phaseBadge(group.phase)),
     progressOf(group.stats) ?? h('span.progress'),
-    group.id || node ? moreButton(`Actions for ${node?.key ?? group.title}`, () => (node ? nodeEntries(node) : promote)) : h('span.unfoldable'));
+    group.id || node
+      ? moreButton(`Actions for ${node?.key ?? group.title}`, () => (node ? nodeEntries(node) : promote))
+      : h('span.unfoldable'),
+  );
 }
 
 function outlineRow(row) {
@@ -62,19 +84,27 @@ function outlineRow(row) {
 function hierarchyView() {
   const [outer, inner] = [outerTier(), innerTier()].map((tier) => tier.label.toLowerCase());
   if (!hub.sections.length) {
-    return emptyState('tree', 'Nothing is planned yet',
-      `Each ${inner} holds one of your requests, and the cards that deliver it. Related ones share one ${outer}.`, newNodeButton('primary'));
+    return emptyState(
+      'tree',
+      'Nothing is planned yet',
+      `Each ${inner} holds one of your requests, and the cards that deliver it. Related ones share one ${outer}.`,
+      newNodeButton('primary'),
+    );
   }
   const rows = derived('hierarchy rows', [hub, unfoldedStories], () =>
-    hub.sections.flatMap((section) => outlineRows(section, { unfolded: unfoldedStories })));
+    hub.sections.flatMap((section) => outlineRows(section, { unfolded: unfoldedStories })),
+  );
   const foldable = rows.map((row) => row.fold).filter(Boolean);
   const foldAll = () => (unfoldedStories = new Set(unfoldedStories.size ? [] : foldable));
   return [
-    h('div.toolbar',
+    h(
+      'div.toolbar',
       button(`New ${outer}`, () => newNodeDialog({ type: outerTier().type }), { icon: 'plus' }),
       button('New section', newSectionDialog, { icon: 'plus' }),
       h('span.grows'),
-      foldable.length > 0 && button(unfoldedStories.size ? 'Hide the cards' : 'Show all cards', foldAll, { kind: 'quiet' })),
+      foldable.length > 0 &&
+        button(unfoldedStories.size ? 'Hide the cards' : 'Show all cards', foldAll, { kind: 'quiet' }),
+    ),
     h('div.outline.scroller', longList('hierarchy', rows, 38, outlineRow)),
   ];
 }

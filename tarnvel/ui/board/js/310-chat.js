@@ -7,11 +7,13 @@ let endedChat = '';
 /** The hub's newest chat with all its events; null without one. */
 function currentChat() {
   const id = served('chat').data?.chat;
-  return !id || id === endedChat ? null : served(route`chat/${id}`, {
-    ...WHILE_RUNNING,
-    query: (chat) => `?after=${chat?.next ?? 0}`,
-    merge: (chat, news) => ({ ...news, events: [...(chat?.events ?? []), ...news.events] }),
-  }).data;
+  return !id || id === endedChat
+    ? null
+    : served(route`chat/${id}`, {
+        ...WHILE_RUNNING,
+        query: (chat) => `?after=${chat?.next ?? 0}`,
+        merge: (chat, news) => ({ ...news, events: [...(chat?.events ?? []), ...news.events] }),
+      }).data;
 }
 
 function toggleChat() {
@@ -21,11 +23,16 @@ function toggleChat() {
 
 function chatEvent({ kind, text, author }) {
   switch (kind) {
-    case 'user': return h('div.said', text);
-    case 'steer': return h('div.said', h('span.faint', `Remark by ${author}`), text);
-    case 'text': return markdown(text);
-    case 'error': return note('danger', failureText(text));
-    default: return h(kind === 'tool' ? 'p.live' : 'p.aside', text);
+    case 'user':
+      return h('div.said', text);
+    case 'steer':
+      return h('div.said', h('span.faint', `Remark by ${author}`), text);
+    case 'text':
+      return markdown(text);
+    case 'error':
+      return note('danger', failureText(text));
+    default:
+      return h(kind === 'tool' ? 'p.live' : 'p.aside', text);
   }
 }
 
@@ -33,7 +40,8 @@ function chatEvent({ kind, text, author }) {
 function followsEnd(name) {
   const view = keep(`end of ${name}`, () => ({ atEnd: true }));
   return {
-    onscroll: ({ target }) => (view.atEnd = target.scrollHeight - target.scrollTop - target.clientHeight < 24),
+    onscroll: ({ target }) =>
+      (view.atEnd = target.scrollHeight - target.scrollTop - target.clientHeight < 24),
     drawn: (list) => view.atEnd && (list.scrollTop = list.scrollHeight),
   };
 }
@@ -62,23 +70,54 @@ function chatDrawer() {
     form.values.message = form.values.message.replace(message, '');
   };
   const onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.ctrlKey || event.metaKey || event.isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey || event.ctrlKey || event.metaKey || event.isComposing)
+      return;
     event.preventDefault();
     event.target.form.requestSubmit();
   };
   const placeholder = working ? 'Add a remark while it works…' : 'Ask about the project, or for a card…';
-  return h('aside.chat', { 'aria-label': 'Chat' },
-    h('header', h('h2', 'Chat'),
+  return h(
+    'aside.chat',
+    { 'aria-label': 'Chat' },
+    h(
+      'header',
+      h('h2', 'Chat'),
       iconButton('trash', 'Start afresh', freshChatDialog, { disabled: working }),
-      iconButton('close', 'Close the chat', toggleChat)),
-    h('div.talk.scroller', { role: 'log', tabindex: 0, 'aria-label': 'Conversation', ...followsEnd('chat') },
-      chat?.events.length ? chat.events.map(chatEvent)
-        : emptyState('chat', 'Ask anything about this project', 'The assistant reads the hub and its code. It can write up a card for you, and changes no code.'),
-      working && h('div.working', icon('busy'), h('p.live', chat.live || 'Working…'))),
-    formOf('.composer', form, send,
+      iconButton('close', 'Close the chat', toggleChat),
+    ),
+    h(
+      'div.talk.scroller',
+      { role: 'log', tabindex: 0, 'aria-label': 'Conversation', ...followsEnd('chat') },
+      chat?.events.length
+        ? chat.events.map(chatEvent)
+        : emptyState(
+            'chat',
+            'Ask anything about this project',
+            'The assistant reads the hub and its code. It can write up a card for you, and changes no code.',
+          ),
+      working &&
+        (chat.question
+          ? h('div.working', icon('question'), h('p.live', 'Waiting for your answer'))
+          : h('div.working', icon('busy'), h('p.live', chat.live || 'Working…'))),
+    ),
+    formOf(
+      '.composer',
+      form,
+      send,
       refusalOf(form),
-      control(form.values, 'message', { id: 'chat-message', rows: 2, required: true, 'aria-label': 'Message', placeholder, onkeydown }),
-      h('div.actions',
+      control(form.values, 'message', {
+        id: 'chat-message',
+        rows: 2,
+        required: true,
+        'aria-label': 'Message',
+        placeholder,
+        onkeydown,
+      }),
+      h(
+        'div.actions',
         working ? button('Stop', () => post(route`chat/${chat.id}/stop`), { icon: 'stop' }) : agentPicker(),
-        submitButton(form, '', { icon: 'send', 'aria-label': working ? 'Send the remark' : 'Send' }))));
+        submitButton(form, '', { icon: 'send', 'aria-label': working ? 'Send the remark' : 'Send' }),
+      ),
+    ),
+  );
 }

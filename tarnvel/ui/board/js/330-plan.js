@@ -1,6 +1,7 @@
 // Planning: from a description to sections and cards, which the person changes before anything is made.
 
-const editableCards = (cards = []) => cards.map((card) => ({ ...card, proposedAs: card.title, chosen: true }));
+const editableCards = (cards = []) =>
+  cards.map((card) => ({ ...card, proposedAs: card.title, chosen: true }));
 
 /** A card of a form as the server takes it. */
 function plannedCard({ title, hours, layer, summary, depends, story }) {
@@ -13,19 +14,42 @@ function plannedCards(cards, all = cards) {
     const needed = all.find((card) => card.proposedAs === title);
     return !needed ? title : needed.chosen ? needed.title : [];
   };
-  return cards.filter((card) => card.chosen).map((card) => plannedCard({ ...card, depends: card.depends?.flatMap(follow) }));
+  return cards
+    .filter((card) => card.chosen)
+    .map((card) => plannedCard({ ...card, depends: card.depends?.flatMap(follow) }));
 }
 
 function plannedCardRow(card, ...actions) {
   const off = !card.chosen;
-  return h('div.row.planned', { key: keyOfRow(card), 'data-off': off },
+  return h(
+    'div.row.planned',
+    { key: keyOfRow(card), 'data-off': off },
     control(card, 'chosen', { type: 'checkbox', 'aria-label': `Create “${card.title}”` }),
-    h('div.grows',
-      control(card, 'title', { rows: 1, required: !off, 'aria-label': 'Title', onkeydown: (event) => event.key === 'Enter' && event.preventDefault() }),
+    h(
+      'div.grows',
+      control(card, 'title', {
+        rows: 1,
+        required: !off,
+        'aria-label': 'Title',
+        onkeydown: (event) => event.key === 'Enter' && event.preventDefault(),
+      }),
       control(card, 'summary', { rows: 1, 'aria-label': 'Summary', placeholder: 'Add a summary' }),
-      card.story && badge(card.story, null, 'story')),
-    isTimed() && h('label.hours-field', control(card, 'hours', { type: 'number', min: 0, step: 'any', 'aria-label': 'Hours', placeholder: '—' }), 'h'),
-    actions);
+      card.story && badge(card.story, null, 'story'),
+    ),
+    isTimed() &&
+      h(
+        'label.hours-field',
+        control(card, 'hours', {
+          type: 'number',
+          min: 0,
+          step: 'any',
+          'aria-label': 'Hours',
+          placeholder: '—',
+        }),
+        'h',
+      ),
+    actions,
+  );
 }
 
 function proposedPlan() {
@@ -42,37 +66,70 @@ function plannedSection(sections, section) {
     },
   });
   const others = sections.filter((other) => other !== section);
-  const row = (card) => plannedCardRow(card,
-    others.length > 0 && moreButton(`Move “${card.title}”`, () => ['Move to', others.map((other) => moveTo(card, other))]));
+  const row = (card) =>
+    plannedCardRow(
+      card,
+      others.length > 0 &&
+        moreButton(`Move “${card.title}”`, () => ['Move to', others.map((other) => moveTo(card, other))]),
+    );
   // A section with another title is another section.
   const retitled = () => delete section.name;
-  return h('div.rows.planned-section', { key: keyOfRow(section) },
-    h('div.row.head',
+  return h(
+    'div.rows.planned-section',
+    { key: keyOfRow(section) },
+    h(
+      'div.row.head',
       control(section, 'title', { required: true, 'aria-label': 'Title of the section', changed: retitled }),
       h('span.faint', counted(section.cards.filter((card) => card.chosen).length, 'card')),
-      iconButton('trash', `Leave out ${section.title}`, () => removeFrom(sections, section))),
-    section.cards.map(row));
+      iconButton('trash', `Leave out ${section.title}`, () => removeFrom(sections, section)),
+    ),
+    section.cards.map(row),
+  );
 }
 
 function planEditor(proposal) {
-  const editable = (section) => ({ ...section, title: section.title || section.name, cards: editableCards(section.cards) });
-  const form = keptForm(`plan ${JSON.stringify(proposal)}`, { sections: proposal.plan.sections.map(editable) });
+  const editable = (section) => ({
+    ...section,
+    title: section.title || section.name,
+    cards: editableCards(section.cards),
+  });
+  const form = keptForm(`plan ${JSON.stringify(proposal)}`, {
+    sections: proposal.plan.sections.map(editable),
+  });
   const { sections } = form.values;
   const all = sections.flatMap((section) => section.cards);
   const approve = async () => {
-    const plan = { sections: sections.map(({ name, title, cards }) => ({ name, title, cards: plannedCards(cards, all) })) };
+    const plan = {
+      sections: sections.map(({ name, title, cards }) => ({ name, title, cards: plannedCards(cards, all) })),
+    };
     const { created, skipped } = await post('plan/approve', { plan });
-    toast(dotted(`${counted(created.length, 'card')} created`, skipped.length && `${skipped.length} existed already`));
+    toast(
+      dotted(
+        `${counted(created.length, 'card')} created`,
+        skipped.length && `${skipped.length} existed already`,
+      ),
+    );
     go({ view: '' });
   };
-  return block({ title: 'The proposed plan', hint: 'Rename, untick or move what you like. Nothing is created until you approve.' },
-    formOf('.stack', form, approve,
+  return block(
+    {
+      title: 'The proposed plan',
+      hint: 'Rename, untick or move what you like. Nothing is created until you approve.',
+    },
+    formOf(
+      '.stack',
+      form,
+      approve,
       proposal.mode === 'seed' && note('accent', FALLBACKS.seed),
       sections.map((section) => plannedSection(sections, section)),
       refusalOf(form),
-      h('div.actions',
+      h(
+        'div.actions',
         submitButton(form, `Approve and create ${counted(all.filter((card) => card.chosen).length, 'card')}`),
-        button('Discard', () => post('plan/discard'), { kind: 'quiet' }))));
+        button('Discard', () => post('plan/discard'), { kind: 'quiet' }),
+      ),
+    ),
+  );
 }
 
 /** A description, and the material that the agent is to read with it. */
@@ -80,7 +137,11 @@ function requirementFields(form, placeholder) {
   const { attachments } = form.values;
   return [
     field(form, 'requirement', 'What is to be done?', { rows: 7, placeholder }),
-    h('div.actions', button('Add material', () => pickMaterial(attachments), { icon: 'clip' }), pickedList(attachments, baseName)),
+    h(
+      'div.actions',
+      button('Add material', () => pickMaterial(attachments), { icon: 'clip' }),
+      pickedList(attachments, baseName),
+    ),
   ];
 }
 
@@ -91,7 +152,10 @@ function addToSectionDialog(section) {
     draft: `add to ${section.name}`,
     wide: true,
     values: { requirement: '', attachments: [] },
-    fields: (form) => [requirementFields(form, 'Describe it, or write a list: one line a card.'), agentPicker()],
+    fields: (form) => [
+      requirementFields(form, 'Describe it, or write a list: one line a card.'),
+      agentPicker(),
+    ],
     submit: 'Add cards',
     work: (values) => startJob('addcards', { ...values, section: section.name, sectionTitle: section.title }),
   });
@@ -101,19 +165,44 @@ function planView() {
   const proposal = proposedPlan();
   const job = latestJob('discover');
   const form = keptForm('discover', { requirement: '', attachments: [], text_only: false });
-  const sectionLine = (section) => h('div.row', { key: section.name },
-    h('strong.grows', withoutEmoji(section.title)), h('span.faint', counted(section.stats.total, 'card')),
-    button('Add cards', () => addToSectionDialog(section), { icon: 'plus', kind: 'quiet', 'aria-label': `Add cards to ${section.title}` }));
+  const sectionLine = (section) =>
+    h(
+      'div.row',
+      { key: section.name },
+      h('strong.grows', withoutEmoji(section.title)),
+      h('span.faint', counted(section.stats.total, 'card')),
+      button('Add cards', () => addToSectionDialog(section), {
+        icon: 'plus',
+        kind: 'quiet',
+        'aria-label': `Add cards to ${section.title}`,
+      }),
+    );
   return sheet(
     jobProgress(job),
-    proposal ? planEditor(proposal) : !isRunning(job) && block(
-      { title: 'Plan the project', hint: 'Describe what you want. The agent proposes sections and cards, and you decide.' },
-      formOf('.stack', form, (values) => startJob('discover', values),
-        requirementFields(form, 'Who is it for, what must it do, what matters most?'),
-        field(form, 'text_only', 'Plan from these words and files alone, without reading the code', { type: 'checkbox' }),
-        refusalOf(form),
-        h('div.actions', submitButton(form, 'Propose a plan', { icon: 'agent' }), agentPicker()))),
-    block({ title: 'Add to one section', hint: 'For a smaller piece of work that needs no new plan.' },
+    proposal
+      ? planEditor(proposal)
+      : !isRunning(job) &&
+          block(
+            {
+              title: 'Plan the project',
+              hint: 'Describe what you want. The agent proposes sections and cards, and you decide.',
+            },
+            formOf(
+              '.stack',
+              form,
+              (values) => startJob('discover', values),
+              requirementFields(form, 'Who is it for, what must it do, what matters most?'),
+              field(form, 'text_only', 'Plan from these words and files alone, without reading the code', {
+                type: 'checkbox',
+              }),
+              refusalOf(form),
+              h('div.actions', submitButton(form, 'Propose a plan', { icon: 'agent' }), agentPicker()),
+            ),
+          ),
+    block(
+      { title: 'Add to one section', hint: 'For a smaller piece of work that needs no new plan.' },
       jobProgress(latestJob('addcards')),
-      rowList(hub.sections.map(sectionLine), 'There are no sections yet.')));
+      rowList(hub.sections.map(sectionLine), 'There are no sections yet.'),
+    ),
+  );
 }

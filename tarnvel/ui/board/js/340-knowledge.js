@@ -1,14 +1,24 @@
 // The knowledge base: the material it is made from, building it, and reading its pages.
 
-const KNOWLEDGE_TABS = [['pages', 'Pages', 'book'], ['material', 'Material', 'folder']];
+const KNOWLEDGE_TABS = [
+  ['pages', 'Pages', 'book'],
+  ['material', 'Material', 'folder'],
+];
 const SOURCE_KINDS = ['docs', 'requirements', 'notes', 'design', 'other'];
-const PAGE_STATES = { new: ['To review', 'accent'], accepted: ['Accepted', 'success'], rework: ['To be rewritten', 'warning'] };
+const PAGE_STATES = {
+  new: ['To review', 'accent'],
+  accepted: ['Accepted', 'success'],
+  rework: ['To be rewritten', 'warning'],
+};
 const DOCS_FOLDER = 'docs/';
 
 const knowledge = () => served('knowledge', WHILE_RUNNING);
 
 function buildKnowledgeDialog({ status }) {
-  const modes = [['incremental', 'Only what is new or changed'], ['full', 'Everything, from the start']];
+  const modes = [
+    ['incremental', 'Only what is new or changed'],
+    ['full', 'Everything, from the start'],
+  ];
   const first = status === 'none';
   openDialog({
     title: first ? 'Build the knowledge base' : 'Update the knowledge base',
@@ -30,9 +40,12 @@ function ingestDialog({ conventions }) {
       agentPicker(),
     ],
     submit: 'Start',
-    work: (values) => startJob('ingest', {
-      pending: true, note: values.note, exclude: conventions.map(({ id }) => id).filter((id) => !values[id]),
-    }),
+    work: (values) =>
+      startJob('ingest', {
+        pending: true,
+        note: values.note,
+        exclude: conventions.map(({ id }) => id).filter((id) => !values[id]),
+      }),
   });
 }
 
@@ -52,7 +65,9 @@ function addSourceDialog() {
 function removeSourceDialog(name, rel) {
   openDialog({
     title: `Remove ${name}?`,
-    text: rel.startsWith(STORED_FILES) ? 'The hub’s copy of it is deleted.' : 'Agents no longer read it. It stays where it is on the disk.',
+    text: rel.startsWith(STORED_FILES)
+      ? 'The hub’s copy of it is deleted.'
+      : 'Agents no longer read it. It stays where it is on the disk.',
     submit: 'Remove',
     danger: true,
     work: () => post('knowledge/sources', { remove: rel }),
@@ -60,42 +75,73 @@ function removeSourceDialog(name, rel) {
 }
 
 function waitingMaterial({ pending, init }) {
-  const acknowledge = ({ id, path }) => askFor({
-    title: `Mark ${baseName(path)} as seen`,
-    text: 'It no longer waits to be worked in.',
-    label: 'Note',
-    field: { required: false },
-    submit: 'Mark as seen',
-    work: (words) => post('knowledge/ack', { id, note: words }),
-  });
-  const row = (input) => h('div.row', { key: input.id },
-    icon('file'), h('span.grows', { title: input.path }, baseName(input.path), h('span.faint', input.note)), badge(capital(input.why), 'accent'),
-    button('Seen', () => acknowledge(input), { kind: 'quiet', 'aria-label': `Mark ${baseName(input.path)} as seen` }));
-  const ignore = [
-    { label: 'Ignore all of it', run: () => post('knowledge/ignore') },
-    { label: 'It is worked in already', run: () => post('ingest/confirm') },
-  ];
-  return pending.length > 0 && block({
-    title: 'Waiting to be worked in',
-    actions: [button('Work it in', () => ingestDialog(init), { icon: 'agent' }), moreButton('More about what waits', () => ignore)],
-  }, rowList(longList('pending', pending, 42, row)));
+  const acknowledge = ({ id, path }) =>
+    askFor({
+      title: `Mark ${baseName(path)} as seen`,
+      text: 'It no longer waits to be worked in.',
+      label: 'Note',
+      field: { required: false },
+      submit: 'Mark as seen',
+      work: (words) => post('knowledge/ack', { id, note: words }),
+    });
+  const row = (input) =>
+    h(
+      'div.row',
+      { key: input.id },
+      icon('file'),
+      h('span.grows', { title: input.path }, baseName(input.path), h('span.faint', input.note)),
+      badge(capital(input.why), 'accent'),
+      button('Seen', () => acknowledge(input), {
+        kind: 'quiet',
+        'aria-label': `Mark ${baseName(input.path)} as seen`,
+      }),
+    );
+  return (
+    pending.length > 0 &&
+    block(
+      {
+        title: 'Waiting to be worked in',
+        actions: [
+          button('Ignore all', () => post('knowledge/ignore'), { kind: 'quiet' }),
+          button('Work it in', () => ingestDialog(init), { icon: 'agent' }),
+        ],
+      },
+      rowList(longList('pending', pending, 42, row)),
+    )
+  );
 }
 
 function materialTab(data) {
-  const row = (picture, name, rel, { note: words, kind }, missing) => h('div.row', { key: rel },
-    icon(picture), h('span.grows', { title: rel }, name, h('span.faint', words)), missing && badge('Missing', 'danger'), kind && badge(capital(kind)),
-    iconButton('trash', `Remove ${name}`, () => removeSourceDialog(name, rel)));
+  const row = (picture, name, rel, { note: words, kind }, missing) =>
+    h(
+      'div.row',
+      { key: rel },
+      icon(picture),
+      h('span.grows', { title: rel }, name, h('span.faint', words)),
+      missing && badge('Missing', 'danger'),
+      kind && badge(capital(kind)),
+      iconButton('trash', `Remove ${name}`, () => removeSourceDialog(name, rel)),
+    );
   const files = data.sources.filter((source) => !source.dir_root);
   return sheet(
     waitingMaterial(data),
-    block({
-      title: 'Your material',
-      hint: 'Requirements, notes, designs: what the agent should know about the project.',
-      actions: [uploadButton(), button('Add by path', addSourceDialog, { icon: 'plus' })],
-    }, rowList([
-      ...data.roots.map((root) => row('folder', baseName(root.root), `dir:${root.id}`, root)),
-      ...longList('sources', files, 42, (file) => row('file', baseName(file.rel), file.rel, file, !file.exists)),
-    ], 'No material yet. Upload what you have, however rough.')));
+    block(
+      {
+        title: 'Your material',
+        hint: 'Requirements, notes, designs: what the agent should know about the project.',
+        actions: [uploadButton(), button('Add by path', addSourceDialog, { icon: 'plus' })],
+      },
+      rowList(
+        [
+          ...data.roots.map((root) => row('folder', baseName(root.root), `dir:${root.id}`, root)),
+          ...longList('sources', files, 42, (file) =>
+            row('file', baseName(file.rel), file.rel, file, !file.exists),
+          ),
+        ],
+        'No material yet. Upload what you have, however rough.',
+      ),
+    ),
+  );
 }
 
 const docsFiles = (nodes) => nodes.flatMap((node) => (node.dir ? docsFiles(node.children) : node));
@@ -104,13 +150,20 @@ function docsTree(nodes, view, depth = 0) {
   return nodes.flatMap((node) => {
     const style = `--depth: ${depth}`;
     if (node.dir) {
-      return [h('div.row.faint', { key: node.path, style }, icon('folder'), h('span.grows', baseName(node.path))), ...docsTree(node.children, view, depth + 1)];
+      return [
+        h('div.row.faint', { key: node.path, style }, icon('folder'), h('span.grows', baseName(node.path))),
+        ...docsTree(node.children, view, depth + 1),
+      ];
     }
     const large = node.size > view.oversize;
-    return h('a.row', { key: node.path, style, href: linkTo({ doc: node.path }), 'aria-current': node.path === view.current },
-      icon('file'), h('span.grows', baseName(node.path)),
+    return h(
+      'a.row',
+      { key: node.path, style, href: linkTo({ doc: node.path }), 'aria-current': node.path === view.current },
+      icon('file'),
+      h('span.grows', baseName(node.path)),
       view.pageOf(node.path)?.status === 'new' && badge('New', 'accent'),
-      large ? badge(`${sizeText(node.size)}, large`, 'warning') : h('span.faint', sizeText(node.size)));
+      large ? badge(`${sizeText(node.size)}, large`, 'warning') : h('span.faint', sizeText(node.size)),
+    );
   });
 }
 
@@ -118,28 +171,50 @@ function docsPage(path, page) {
   const view = keep('docs view', () => ({ source: false }));
   const review = (action) => () => post('knowledge/review', { path: page.path, action });
   const rendered = /\.(md|markdown)$/i.test(path);
-  return h('article.document.scroller', { key: path, tabindex: 0, 'aria-label': path },
-    h('header', h('span.grows.faint', path),
+  return h(
+    'article.document.scroller',
+    { key: path, tabindex: 0, 'aria-label': path },
+    h(
+      'header',
+      h('span.grows.faint', path),
       page && badge(...(PAGE_STATES[page.status] ?? [page.status])),
       page && page.status !== 'rework' && button('Have it rewritten', review('rework'), { icon: 'back' }),
       page && page.status !== 'accepted' && button('Accept', review('accept'), { icon: 'check' }),
-      rendered && button(view.source ? 'Show formatted' : 'Show as text', () => (view.source = !view.source), { kind: 'quiet' })),
+      rendered &&
+        button(view.source ? 'Show formatted' : 'Show as text', () => (view.source = !view.source), {
+          kind: 'quiet',
+        }),
+    ),
     loaded(served(route`docs/file?path=${path}`), ({ content }) =>
-      (rendered && !view.source ? markdown(content.replace(/^---\n[^]*?\n---\n/, ''), DOCS_FOLDER + path) : h('pre.verbatim', content))));
+      rendered && !view.source
+        ? markdown(content.replace(/^---\n[^]*?\n---\n/, ''), DOCS_FOLDER + path)
+        : h('pre.verbatim', content),
+    ),
+  );
 }
 
 function pagesTab({ init }) {
   return loaded(served('docs'), ({ tree, oversize_hint: oversize }) => {
     const files = docsFiles(tree);
     if (!files.length) {
-      return emptyState('book', 'No pages yet', 'The knowledge base is what every agent reads before it works. The agent writes it from your material and the code.',
-        button('Build it', () => buildKnowledgeDialog(init), { icon: 'agent', kind: 'primary' }));
+      return emptyState(
+        'book',
+        'No pages yet',
+        'The knowledge base is what every agent reads before it works. The agent writes it from your material and the code.',
+        button('Build it', () => buildKnowledgeDialog(init), { icon: 'agent', kind: 'primary' }),
+      );
     }
     const pageOf = (path) => init.pages.find((page) => page.path === DOCS_FOLDER + path);
     const current = address.doc ?? (files.find((file) => file.path === 'execution-plan.md') ?? files[0]).path;
-    return h('div.reader',
-      h('nav.scroller', { 'aria-label': 'Pages' }, longList('docs', docsTree(tree, { current, oversize, pageOf }), 32, (row) => row)),
-      docsPage(current, pageOf(current)));
+    return h(
+      'div.reader',
+      h(
+        'nav.scroller',
+        { 'aria-label': 'Pages' },
+        longList('docs', docsTree(tree, { current, oversize, pageOf }), 32, (row) => row),
+      ),
+      docsPage(current, pageOf(current)),
+    );
   });
 }
 
@@ -148,11 +223,23 @@ function knowledgeView() {
     const { init, pending } = data;
     const progress = jobProgress(latestJob('knowledge'));
     return [
-      h('div.toolbar', tabs('tab', KNOWLEDGE_TABS),
-        pending.length > 0 && h('a', { href: linkTo({ tab: 'material' }) }, badge(`${counted(pending.length, 'document waits', 'documents wait')}`, 'accent')),
+      h(
+        'div.toolbar',
+        tabs('tab', KNOWLEDGE_TABS),
+        pending.length > 0 &&
+          h(
+            'a',
+            { href: linkTo({ tab: 'material' }) },
+            badge(`${counted(pending.length, 'document waits', 'documents wait')}`, 'accent'),
+          ),
         h('span.grows'),
         init.built?.at && h('span.faint', `Built ${init.built.at.slice(0, 10)}`),
-        button(init.status === 'none' ? 'Build with the agent' : 'Update with the agent', () => buildKnowledgeDialog(init), { icon: 'agent' })),
+        button(
+          init.status === 'none' ? 'Build with the agent' : 'Update with the agent',
+          () => buildKnowledgeDialog(init),
+          { icon: 'agent' },
+        ),
+      ),
       progress && h('div.padded', progress),
       chosenTab('tab', KNOWLEDGE_TABS) === 'material' ? materialTab(data) : pagesTab(data),
     ];

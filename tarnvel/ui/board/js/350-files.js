@@ -12,25 +12,58 @@ function fileRoots() {
 /** The folder `path` of a `root`; `visit({ root, path })` goes to another, `fileRow(file)` draws a file. */
 function fileBrowser({ root, path }, visit, fileRow) {
   const steps = path.split('/').filter(Boolean);
-  const step = (name, depth) => [icon('right'), button(name, () => visit({ root, path: steps.slice(0, depth + 1).join('/') }), { kind: 'quiet' })];
-  const folderRow = (folder) => h('button.row', { key: folder.path, type: 'button', onclick: () => visit({ root, path: folder.path }) },
-    icon('folder'), h('span.grows', folder.name), icon('right'));
-  const none = root === 'sources' && !path ? 'Nothing was uploaded yet. Requirements, notes and designs belong here.' : 'This folder is empty.';
-  return h('div.stack',
-    h('div.trail',
-      control({ root }, 'root', { 'aria-label': 'Place', options: fileRoots(), changed: (other) => visit({ root: other, path: '' }) }),
-      steps.length > 0 && iconButton('up', 'One folder up', () => visit({ root, path: steps.slice(0, -1).join('/') })),
-      steps.map(step)),
+  const step = (name, depth) => [
+    icon('right'),
+    button(name, () => visit({ root, path: steps.slice(0, depth + 1).join('/') }), { kind: 'quiet' }),
+  ];
+  const folderRow = (folder) =>
+    h(
+      'button.row',
+      { key: folder.path, type: 'button', onclick: () => visit({ root, path: folder.path }) },
+      icon('folder'),
+      h('span.grows', folder.name),
+      icon('right'),
+    );
+  const none =
+    root === 'sources' && !path
+      ? 'Nothing was uploaded yet. Requirements, notes and designs belong here.'
+      : 'This folder is empty.';
+  return h(
+    'div.stack',
+    h(
+      'div.trail',
+      control({ root }, 'root', {
+        'aria-label': 'Place',
+        options: fileRoots(),
+        changed: (other) => visit({ root: other, path: '' }),
+      }),
+      steps.length > 0 &&
+        iconButton('up', 'One folder up', () => visit({ root, path: steps.slice(0, -1).join('/') })),
+      steps.map(step),
+    ),
     loaded(served(route`browse?root=${root}&path=${path}`), ({ dirs, files }) =>
-      rowList(longList(`files ${root} ${path}`, [...dirs, ...files], 42, (entry) => (entry.rel ? fileRow(entry) : folderRow(entry))), none)));
+      rowList(
+        longList(`files ${root} ${path}`, [...dirs, ...files], 42, (entry) =>
+          entry.rel ? fileRow(entry) : folderRow(entry),
+        ),
+        none,
+      ),
+    ),
+  );
 }
 
 /** Lets the person tick files; their `rel`s become the content of the list `picked`. */
 function pickMaterial(picked) {
   const place = { root: 'sources', path: '' };
   const ticked = new Set(picked);
-  const row = ({ name, rel, bytes }) => h('label.row', { key: rel },
-    h('input', { type: 'checkbox', checked: ticked.has(rel), onchange: () => toggle(ticked, rel) }), h('span.grows', name), h('span.faint', sizeText(bytes)));
+  const row = ({ name, rel, bytes }) =>
+    h(
+      'label.row',
+      { key: rel },
+      h('input', { type: 'checkbox', checked: ticked.has(rel), onchange: () => toggle(ticked, rel) }),
+      h('span.grows', name),
+      h('span.faint', sizeText(bytes)),
+    );
   openDialog({
     title: 'Material for the agent to read',
     wide: true,
@@ -43,7 +76,10 @@ function pickMaterial(picked) {
   });
 }
 
-const UPLOAD_LANES = [['', 'Knowledge: agents learn from it'], ['request', 'A request: agents act on it']];
+const UPLOAD_LANES = [
+  ['', 'Knowledge: agents learn from it'],
+  ['request', 'A request: agents act on it'],
+];
 
 function uploadDialog(files, { dir = '', uploaded }) {
   const exists = (form) => form.refusal?.status === 409;
@@ -54,8 +90,11 @@ function uploadDialog(files, { dir = '', uploaded }) {
     fields: (form) => [
       field(form, 'lane', 'What is it for?', { options: UPLOAD_LANES }),
       field(form, 'note', form.values.lane ? 'What should be done with it?' : 'What it is', { rows: 2 }),
-      fieldRow(field(form, 'dir', 'Folder', { placeholder: 'None' }),
-        !form.values.lane && field(form, 'kind', 'Kind', { suggestions: SOURCE_KINDS, placeholder: 'By its name' })),
+      fieldRow(
+        field(form, 'dir', 'Folder', { placeholder: 'None' }),
+        !form.values.lane &&
+          field(form, 'kind', 'Kind', { suggestions: SOURCE_KINDS, placeholder: 'By its name' }),
+      ),
     ],
     submit: (form) => (exists(form) ? 'Replace it' : 'Upload'),
     async work(values) {
@@ -64,12 +103,18 @@ function uploadDialog(files, { dir = '', uploaded }) {
       for (; files.length; files.shift()) {
         const place = `${values.dir}/${files[0].name}`;
         try {
-          const { rel, warning } = await post('files', { ...values, ...(await encodedFile(files[0])), overwrite: asked === place });
+          const { rel, warning } = await post('files', {
+            ...values,
+            ...(await encodedFile(files[0])),
+            overwrite: asked === place,
+          });
           uploaded?.(rel);
           if (warning) toast(`${files[0].name} is rather large for a hub.`, { tone: 'warning' });
         } catch (error) {
           asked = error.status === 409 ? place : null;
-          error.message = asked ? `There is a file ${files[0].name} already.` : `${files[0].name}: ${error.message}`;
+          error.message = asked
+            ? `There is a file ${files[0].name} already.`
+            : `${files[0].name}: ${error.message}`;
           throw error;
         }
       }
@@ -78,16 +123,28 @@ function uploadDialog(files, { dir = '', uploaded }) {
   });
 }
 
-const uploadButton = (options = {}) => fileButton('Upload', (files) => uploadDialog(files, options), { icon: 'upload' });
+const uploadButton = (options = {}) =>
+  fileButton('Upload', (files) => uploadDialog(files, options), { icon: 'upload' });
 
 function filesView() {
   const place = { root: address.root ?? 'sources', path: address.path ?? '' };
-  const row = ({ name, rel, kind, bytes }) => h('div.row', { key: rel },
-    icon('file'), h('span.grows', rel.startsWith(STORED_FILES) ? outsideLink(storedFileUrl(rel), name) : name),
-    kind !== 'other' && h('span.faint', capital(kind)), h('span.size.faint', sizeText(bytes)));
-  return sheet(block({
-    title: 'Files',
-    hint: 'What was uploaded to the hub, and the folders and repositories that it knows.',
-    actions: uploadButton({ dir: place.root === 'sources' ? place.path : '' }),
-  }, fileBrowser(place, go, row)));
+  const row = ({ name, rel, kind, bytes }) =>
+    h(
+      'div.row',
+      { key: rel },
+      icon('file'),
+      h('span.grows', rel.startsWith(STORED_FILES) ? outsideLink(storedFileUrl(rel), name) : name),
+      kind !== 'other' && h('span.faint', capital(kind)),
+      h('span.size.faint', sizeText(bytes)),
+    );
+  return sheet(
+    block(
+      {
+        title: 'Files',
+        hint: 'What was uploaded to the hub, and the folders and repositories that it knows.',
+        actions: uploadButton({ dir: place.root === 'sources' ? place.path : '' }),
+      },
+      fileBrowser(place, go, row),
+    ),
+  );
 }

@@ -2,79 +2,174 @@
 
 /** No tag can be this. */
 const NEW_RELEASE = '+';
-const RELEASE_LANES = [['all', 'Accepted, or in review'], ['done', 'Accepted only'], ['totest', 'In review only']];
+const RELEASE_LANES = [
+  ['all', 'Accepted, or in review'],
+  ['done', 'Accepted only'],
+  ['totest', 'In review only'],
+];
 
-const releaseBadge = (status) => (status === 'published' ? badge('Published', 'success', 'check') : badge('Draft'));
+const releaseBadge = (status) =>
+  status === 'published' ? badge('Published', 'success', 'check') : badge('Draft');
 const allReleasesLink = () => h('a.return', { href: linkTo({ release: '' }) }, icon('left'), 'All releases');
 
 /** The cards of a release. `edit` has `tick(row, on)`, and for a saved release `decide(what, row, value)`. */
 function releaseRows(rows, edit) {
-  const choice = (row, what, value, label, options) => (edit?.decide
-    ? control({ value }, 'value', { 'aria-label': `${label} of ${row.key}`, options, changed: (chosen) => edit.decide(what, row, chosen) })
-    : h('span.choice.faint', options.find(([known]) => known === value)?.[1] ?? value));
-  const line = (row) => h('div.row.release-row', { key: row.key, 'data-off': !row.included },
-    edit && h('input', {
-      type: 'checkbox', key: row.included, id: `tick-${row.key}`, checked: row.included, 'aria-label': `Include ${row.key}`,
-      onchange: ({ target }) => edit.tick(row, target.checked),
-    }),
-    h('span.key', row.key),
-    h('span.grows', h('a.title', { href: cardLink(row.key) }, row.task), h('span.faint', row.included ? row.story : row.exclude_reason)),
-    row.bucket !== 'done' && row.status && badge(row.status, 'warning'),
-    choice(row, 'kind', row.change_kind, 'Kind of change', changeKindChoices()),
-    choice(row, 'user_facing', row.user_facing, 'Visibility', [['yes', 'Users notice it'], ['no', 'Internal']]));
+  const choice = (row, what, value, label, options) =>
+    edit?.decide
+      ? control({ value }, 'value', {
+          'aria-label': `${label} of ${row.key}`,
+          options,
+          changed: (chosen) => edit.decide(what, row, chosen),
+        })
+      : h('span.choice.faint', options.find(([known]) => known === value)?.[1] ?? value);
+  const line = (row) =>
+    h(
+      'div.row.release-row',
+      { key: row.key, 'data-off': !row.included },
+      edit &&
+        h('input', {
+          type: 'checkbox',
+          checked: row.included,
+          'aria-label': `Include ${row.key}`,
+          onchange: ({ target }) => edit.tick(row, target.checked),
+        }),
+      h('span.key', row.key),
+      h(
+        'span.grows',
+        h('a.title', { href: cardLink(row.key) }, row.task),
+        h('span.faint', row.included ? row.story : row.exclude_reason),
+      ),
+      row.bucket !== 'done' && row.status && badge(row.status, 'warning'),
+      choice(row, 'kind', row.change_kind, 'Kind of change', changeKindChoices()),
+      choice(row, 'user_facing', row.user_facing, 'Visibility', [
+        ['yes', 'Users notice it'],
+        ['no', 'Internal'],
+      ]),
+    );
   return rowList(longList('release rows', rows, 46, line), 'No card was finished in this period.');
 }
 
 function undatedRows(rows, add) {
-  const line = (row) => h('div.row', { key: row.key }, h('span.key', row.key), h('span.grows', row.task),
-    button('Add', () => add(row.key), { icon: 'plus', kind: 'quiet', 'aria-label': `Add ${row.key}` }));
-  return rows.length > 0 && [h('h3', 'Finished, but nobody noted when'), rowList(longList('undated', rows, 42, line))];
+  const line = (row) =>
+    h(
+      'div.row',
+      { key: row.key },
+      h('span.key', row.key),
+      h('span.grows', row.task),
+      button('Add', () => add(row.key), { icon: 'plus', kind: 'quiet', 'aria-label': `Add ${row.key}` }),
+    );
+  return (
+    rows.length > 0 && [
+      h('h3', 'Finished, but nobody noted when'),
+      rowList(longList('undated', rows, 42, line)),
+    ]
+  );
 }
 
-function newRelease({ period }) {
+function newRelease({ period, releases }) {
   const form = keptForm('release', {
-    tag: '', title: '', deploy_date: '', since: period.since ?? '', until: period.until ?? '', lane: 'all', named: '', leftOut: new Set(),
+    tag: '',
+    title: '',
+    deploy_date: '',
+    since: period.since ?? '',
+    until: period.until ?? '',
+    lane: 'all',
+    named: '',
+    leftOut: new Set(),
   });
   const { since, until, lane: lanes, named, leftOut } = form.values;
   const keys = named.split(/[\s,]+/).filter(Boolean);
   const scope = { since, until, lane: lanes, keys };
   const preview = served('release/scope', { body: scope, every: POLL_MS.seldom });
   const write = async ({ tag, title, deploy_date }) => {
+    // The server would write the note of that one again, with the cards that it has.
+    if (releases.some((release) => sameName(release.tag, tag)))
+      throw new Refusal(`There is a release ${tag.trim()} already.`, { field: 'tag' });
     const exclude = [...leftOut].map((key) => ({ key }));
-    const reply = await startJob(route`release/${tag.trim()}/write`, { ...scope, title, deploy_date, exclude, output: 'release-note' });
+    const reply = await startJob(route`release/${tag.trim()}/write`, {
+      ...scope,
+      title,
+      deploy_date,
+      exclude,
+      output: 'release-note',
+    });
     forget('form release');
     go({ release: reply.tag }, { replace: true });
   };
   const cards = ({ rows, undated }) => [
-    releaseRows(rows.map((row) => ({ ...row, included: !leftOut.has(row.key) })), { tick: (row, on) => toggle(leftOut, row.key, !on) }),
-    undatedRows(undated, (key) => (form.values.named = unique([...rows.map((row) => row.key), key]).join(', '))),
+    releaseRows(
+      rows.map((row) => ({ ...row, included: !leftOut.has(row.key) })),
+      { tick: (row, on) => toggle(leftOut, row.key, !on) },
+    ),
+    undatedRows(
+      undated,
+      (key) => (form.values.named = unique([...rows.map((row) => row.key), key]).join(', ')),
+    ),
   ];
-  return sheet(allReleasesLink(), formOf('.parts', form, write,
-    block({ title: 'New release' }, fieldRow(
-      field(form, 'tag', 'Version', { required: true, placeholder: 'v1.0' }),
-      field(form, 'title', 'Title', { placeholder: 'The version' }),
-      field(form, 'deploy_date', 'Goes live on', { type: 'date' }))),
-    block({ title: 'Its cards', hint: 'Work that was finished in this period and is in no release yet.' },
-      fieldRow(
-        field(form, 'since', 'From', { type: 'date' }),
-        field(form, 'until', 'Until', { type: 'date' }),
-        field(form, 'lane', 'Cards', { options: RELEASE_LANES }),
-        field(form, 'named', 'Only these keys', { placeholder: 'All' })),
-      loaded(preview, cards)),
-    refusalOf(form),
-    h('div.actions', submitButton(form, 'Write the release note', { icon: 'agent' }), agentPicker())));
+  return sheet(
+    allReleasesLink(),
+    formOf(
+      '.parts',
+      form,
+      write,
+      block(
+        { title: 'New release' },
+        fieldRow(
+          field(form, 'tag', 'Version', { required: true, placeholder: 'v1.0' }),
+          field(form, 'title', 'Title', { placeholder: 'The version' }),
+          field(form, 'deploy_date', 'Goes live on', { type: 'date' }),
+        ),
+      ),
+      block(
+        { title: 'Its cards', hint: 'Work that was finished in this period and is in no release yet.' },
+        fieldRow(
+          field(form, 'since', 'From', { type: 'date' }),
+          field(form, 'until', 'Until', { type: 'date' }),
+          field(form, 'lane', 'Cards', { options: RELEASE_LANES }),
+          field(form, 'named', 'Only these keys', { placeholder: 'All' }),
+        ),
+        loaded(preview, cards),
+      ),
+      refusalOf(form),
+      h('div.actions', submitButton(form, 'Write the release note', { icon: 'agent' }), agentPicker()),
+    ),
+  );
+}
+
+/** A row of the table in which a guide's card lists its chapters. */
+const CHAPTER_ROW = /^\| (\S+) \| (new|changed|unchanged) \|/gm;
+
+/** The chapters lie in files beside the card. Whoever accepts the guide has to be able to read them. */
+function guideChapters(card) {
+  return [...card.body.matchAll(CHAPTER_ROW)].map(([, slug, state]) => {
+    const rel = `${STORED_FILES}${card.key.toLowerCase()}/chapters/${slug}.md`;
+    return h(
+      'section.part.chapter',
+      { key: slug },
+      h(
+        'header',
+        h('h3', `Chapter “${slug}”`),
+        badge(capital(state), state === 'unchanged' ? null : 'accent'),
+      ),
+      loaded(served(storedFileUrl(rel), { parse: (text) => ({ text }) }), ({ text }) => markdown(text, rel)),
+    );
+  });
 }
 
 function publishDialog(release, isNote) {
   openDialog({
     title: isNote ? `Publish ${release.tag}?` : `Publish the guide of ${release.tag}?`,
-    text: isNote ? 'Its cards are stamped as released, and the release cannot be changed any more. The change is committed and pushed.'
+    text: isNote
+      ? 'Its cards are stamped as released, and the release cannot be changed any more. The change is committed and pushed.'
       : 'Its chapters take the place of those in the living guide. The change is committed and pushed.',
     values: { deploy_date: release.deploy_date ?? hub.today },
     fields: isNote && ((form) => field(form, 'deploy_date', 'Goes live on', { type: 'date' })),
     submit: 'Publish',
     async work(values) {
-      const { published, push } = await post(route`release/${release.tag}/${isNote ? 'publish' : 'publish-guide'}`, values);
+      const { published, push } = await post(
+        route`release/${release.tag}/${isNote ? 'publish' : 'publish-guide'}`,
+        values,
+      );
       toast(dotted(published ? 'Published' : 'Nothing new to publish', push));
     },
   });
@@ -86,63 +181,120 @@ function releaseOutput(release, { id, label, note: about }) {
   const draft = isNote ? release.note : release.guide;
   const job = draft && latestJob('release', draft.key);
   const frozen = isNote && release.status === 'published';
+  const published = isNote ? frozen : cardOf(draft?.key)?.documentedIn.includes(release.tag);
   const name = withoutEmoji(label);
-  const write = () => openDialog({
-    title: `Write the ${name.toLowerCase()}`,
-    text: 'The agent drafts it from the cards of this release. You review it like any other card.',
-    fields: agentPicker,
-    submit: 'Start',
-    work: () => startJob(route`release/${release.tag}/write`, { output: id }),
-  });
+  const write = () =>
+    openDialog({
+      title: `Write the ${name.toLowerCase()}`,
+      text: 'The agent drafts it from the cards of this release. You review it like any other card.',
+      fields: agentPicker,
+      submit: 'Start',
+      work: () => startJob(route`release/${release.tag}/write`, { output: id }),
+    });
   const writable = !frozen && !isRunning(job) && (!draft || ['todo', 'revise'].includes(draft.bucket));
   const progress = jobProgress(job);
-  return h('div.job', { key: id, role: 'group', 'aria-label': name },
-    h('div.row', icon(draft?.bucket ?? 'draft'), h('span.grows', h('strong', name), h('span.faint', draft ? draft.status : capital(about))),
-      draft && button(draft.bucket === 'totest' ? 'Review' : 'Open', () => openCard(draft.key), { kind: draft.bucket === 'totest' ? 'primary' : null }),
+  return h(
+    'div.job',
+    { key: id, role: 'group', 'aria-label': name },
+    h(
+      'div.row',
+      icon(draft?.bucket ?? 'draft'),
+      h(
+        'span.grows',
+        h('strong', name),
+        h('span.faint', published ? 'Published' : (draft?.status ?? capital(about))),
+      ),
+      draft &&
+        button(draft.bucket === 'totest' ? 'Review' : 'Open', () => openCard(draft.key), {
+          kind: draft.bucket === 'totest' ? 'primary' : null,
+        }),
       writable && button(draft ? 'Write again' : 'Write', write, { icon: 'agent' }),
-      !frozen && draft?.bucket === 'done' && button('Publish', () => publishDialog(release, isNote), { kind: 'primary' })),
-    progress && h('div.report', progress));
+      !frozen &&
+        draft?.bucket === 'done' &&
+        button(published ? 'Publish again' : 'Publish', () => publishDialog(release, isNote), {
+          kind: published ? null : 'primary',
+        }),
+    ),
+    progress && h('div.report', progress),
+  );
 }
 
 function savedRelease(release, outputs) {
   const open = release.status !== 'published';
   const change = (changes) => post('release/scope', { tag: release.tag, ...changes });
-  const leaveOut = ({ key }) => askFor({
-    title: `Leave ${key} out`, label: 'Why?', field: { required: false }, submit: 'Leave out', work: (reason) => change({ exclude: [{ key, reason }] }),
-  });
+  const leaveOut = ({ key }) =>
+    askFor({
+      title: `Leave ${key} out`,
+      label: 'Why?',
+      field: { required: false },
+      submit: 'Leave out',
+      work: (reason) => change({ exclude: [{ key, reason }] }),
+    });
   const edit = {
-    tick(row, on) {
-      // It shows what the server holds, also when the person thinks better of it.
-      document.getElementById(`tick-${row.key}`).checked = row.included;
-      return on ? change({ include: [row.key] }) : leaveOut(row);
-    },
+    tick: (row, on) => (on ? change({ include: [row.key] }) : leaveOut(row)),
     decide: (what, row, value) => change({ [what]: { [row.key]: value } }),
   };
-  const details = () => openDialog({
-    title: `Release ${release.tag}`,
-    values: { title: release.title, deploy_date: release.deploy_date ?? '' },
-    fields: (form) => [field(form, 'title', 'Title'), field(form, 'deploy_date', 'Goes live on', { type: 'date' })],
-    submit: 'Save',
-    work: change,
-  });
-  const addCard = () => askFor({ title: 'Add a card', label: 'Its key', submit: 'Add', work: (key) => change({ add: [key] }) });
+  const details = () =>
+    openDialog({
+      title: `Release ${release.tag}`,
+      values: { title: release.title, deploy_date: release.deploy_date ?? '' },
+      fields: (form) => [
+        field(form, 'title', 'Title'),
+        field(form, 'deploy_date', 'Goes live on', { type: 'date' }),
+      ],
+      submit: 'Save',
+      work: change,
+    });
+  const addCard = () =>
+    askFor({
+      title: 'Add a card',
+      label: 'Its key',
+      submit: 'Add',
+      work(typed) {
+        const card = cardOf(typed.trim());
+        if (!card) throw new Refusal(`There is no card ${typed}.`, { field: 'text' });
+        return change({ add: [card.key] });
+      },
+    });
   return [
-    block({
-      title: release.title,
-      hint: dotted(release.title !== release.tag && release.tag, release.deploy_date ? `${open ? 'Goes' : 'Went'} live on ${release.deploy_date}` : 'Not scheduled yet'),
-      actions: [releaseBadge(release.status), open && button('Edit', details, { icon: 'edit' })],
-    }, rowList(outputs.filter((output) => output.enabled).map((output) => releaseOutput(release, output)))),
-    block({ title: counted(release.count, 'card'), actions: open && button('Add a card', addCard, { icon: 'plus' }) },
+    block(
+      {
+        title: release.title,
+        hint: dotted(
+          release.title !== release.tag && release.tag,
+          release.deploy_date
+            ? `${open ? 'Goes' : 'Went'} live on ${release.deploy_date}`
+            : 'Not scheduled yet',
+        ),
+        actions: [releaseBadge(release.status), open && button('Edit', details, { icon: 'edit' })],
+      },
+      rowList(outputs.filter((output) => output.enabled).map((output) => releaseOutput(release, output))),
+    ),
+    block(
+      {
+        title: counted(release.count, 'card'),
+        actions: open && button('Add a card', addCard, { icon: 'plus' }),
+      },
       releaseRows(open ? release.rows : release.rows.filter((row) => row.included), open ? edit : null),
-      open && undatedRows(release.undated, (key) => change({ add: [key] }))),
+      open && undatedRows(release.undated, (key) => change({ add: [key] })),
+    ),
   ];
 }
 
 function releaseHits(words) {
-  const hit = ({ tag, title, heading, text }) => h(tag ? 'a.row' : 'div.row', { href: tag ? linkTo({ release: tag }) : null },
-    h('span.grows.wraps', h('span', markdownLine(text.replace(/^[-*#\s]+/, ''))), h('span.faint', dotted(title, heading))));
+  const hit = ({ tag, title, heading, text }) =>
+    h(
+      tag ? 'a.row' : 'div.row',
+      { href: tag ? linkTo({ release: tag }) : null },
+      h(
+        'span.grows.wraps',
+        h('span', markdownLine(text.replace(/^[-*#\s]+/, ''))),
+        h('span.faint', dotted(title, heading)),
+      ),
+    );
   return loaded(served(route`release/search?q=${words}`, { every: POLL_MS.seldom }), ({ hits }) =>
-    rowList(hits.map(hit), 'No published note or guide says that.'));
+    rowList(hits.map(hit), 'No published note or guide says that.'),
+  );
 }
 
 function releaseList({ rows }) {
@@ -150,13 +302,33 @@ function releaseList({ rows }) {
   const create = button('New release', () => go({ release: NEW_RELEASE }), { icon: 'plus', kind: 'primary' });
   const releases = rows.filter((row) => row.kind === 'release-note');
   if (!releases.length) {
-    return emptyState('tag', 'No releases yet', 'A release gathers finished cards. The agent writes what changed, you review it and publish.', create);
+    return emptyState(
+      'tag',
+      'No releases yet',
+      'A release gathers finished cards. The agent writes what changed, you review it and publish.',
+      create,
+    );
   }
-  const line = ({ tag, title, status, deploy_date: date, count }) => h('a.row', { key: tag, href: linkTo({ release: tag }) },
-    icon('tag'), h('span.grows', h('strong', title), h('span.faint', title !== tag && tag)), h('span.faint', dotted(counted(count, 'card'), date)), releaseBadge(status));
-  return sheet(block({ title: 'Releases', actions: create },
-    control(search, 'words', { type: 'search', 'aria-label': 'Search the published notes and the guide', placeholder: 'Search the published notes and the guide' }),
-    search.words.trim() ? releaseHits(search.words.trim()) : rowList(releases.map(line))));
+  const line = ({ tag, title, status, deploy_date: date, count }) =>
+    h(
+      'a.row',
+      { key: tag, href: linkTo({ release: tag }) },
+      icon('tag'),
+      h('span.grows', h('strong', title), h('span.faint', title !== tag && tag)),
+      h('span.faint', dotted(counted(count, 'card'), date)),
+      releaseBadge(status),
+    );
+  return sheet(
+    block(
+      { title: 'Releases', actions: create },
+      control(search, 'words', {
+        type: 'search',
+        'aria-label': 'Search the published notes and the guide',
+        placeholder: 'Search the published notes and the guide',
+      }),
+      search.words.trim() ? releaseHits(search.words.trim()) : rowList(releases.map(line)),
+    ),
+  );
 }
 
 function releasesView() {
@@ -166,8 +338,12 @@ function releasesView() {
   return loaded(served('release'), (index) => {
     if (tag === NEW_RELEASE) return newRelease(index);
     const listed = index.releases.find((release) => release.tag === tag);
-    if (listed?.status === 'published') return sheet(allReleasesLink(), savedRelease(publishedRelease(listed), index.outputs));
-    return sheet(allReleasesLink(), loaded(served('release/scope', { body: { tag } }), (release) => savedRelease(release, index.outputs)));
+    if (listed?.status === 'published')
+      return sheet(allReleasesLink(), savedRelease(publishedRelease(listed), index.outputs));
+    return sheet(
+      allReleasesLink(),
+      loaded(served('release/scope', { body: { tag } }), (release) => savedRelease(release, index.outputs)),
+    );
   });
 }
 
@@ -178,7 +354,11 @@ function publishedRelease(release) {
     const card = cardOf(key) ?? { task: 'This card is gone' };
     const decided = release.decisions[key] ?? {};
     return {
-      ...card, key, included: !leftOut.includes(key), change_kind: decided.kind ?? card.changeClass, user_facing: decided.user_facing ?? card.userFacing,
+      ...card,
+      key,
+      included: !leftOut.includes(key),
+      change_kind: decided.kind ?? card.changeClass,
+      user_facing: decided.user_facing ?? card.userFacing,
     };
   };
   const draftOf = (prefix) => cardOf(`${prefix}-${release.tag}`);

@@ -1,14 +1,38 @@
 // Settings: the project, its task types and labels, the rules for agents.
 
-const SETTINGS_TABS = [['project', 'Project'], ['workflow', 'Workflow'], ['types', 'Task types'], ['labels', 'Labels'], ['rules', 'Rules for agents']];
-const IDES = [['vscode', 'Visual Studio Code'], ['cursor', 'Cursor'], ['windsurf', 'Windsurf'], ['rider', 'Rider'], ['intellij', 'IntelliJ IDEA'], ['pycharm', 'PyCharm']];
+const SETTINGS_TABS = [
+  ['project', 'Project'],
+  ['workflow', 'Workflow'],
+  ['types', 'Task types'],
+  ['labels', 'Labels'],
+  ['rules', 'Rules for agents'],
+];
+const IDES = [
+  ['vscode', 'Visual Studio Code'],
+  ['cursor', 'Cursor'],
+  ['windsurf', 'Windsurf'],
+  ['rider', 'Rider'],
+  ['intellij', 'IntelliJ IDEA'],
+  ['pycharm', 'PyCharm'],
+];
 
 function newSectionDialog() {
-  askFor({ title: 'New section', label: 'Name', submit: 'Create', work: (name) => post('section', { name }) });
+  askFor({
+    title: 'New section',
+    label: 'Name',
+    submit: 'Create',
+    work: (name) => post('section', { name }),
+  });
 }
 
 function renameSectionDialog({ name, title }) {
-  askFor({ title: `Rename ${title}`, label: 'Name', value: title, submit: 'Rename', work: (text) => post('section', { rename: name, title: text }) });
+  askFor({
+    title: `Rename ${title}`,
+    label: 'Name',
+    value: title,
+    submit: 'Rename',
+    work: (text) => post('section', { rename: name, title: text }),
+  });
 }
 
 /** A value of the hub with its own Save. The form begins anew when the hub's value changes. */
@@ -20,7 +44,14 @@ function settingLine(path, name, label, current, options) {
     toast(`${label} saved`);
   };
   const changed = form.values[name] !== (current ?? '');
-  return formOf('.setting', form, save, field(form, name, label, options), changed && submitButton(form, 'Save'), refusalOf(form));
+  return formOf(
+    '.setting',
+    form,
+    save,
+    field(form, name, label, options),
+    changed && submitButton(form, 'Save'),
+    refusalOf(form),
+  );
 }
 
 function ideBlock() {
@@ -30,23 +61,58 @@ function ideBlock() {
     values.result = await post('workspace', { ide: values.ide, open });
   };
   const { result } = form.values;
-  return block({ title: 'Open in an editor', hint: 'A project file of your own that shows the hub beside its code. It is kept out of git.' },
-    h('div.actions', control(form.values, 'ide', { 'aria-label': 'Editor', options: IDES }),
-      workButton(form, 'Open', write(true)), workButton(form, 'Only write the file', write(false), { kind: 'quiet' })),
+  return block(
+    {
+      title: 'Open in an editor',
+      hint: 'A project file of your own that shows the hub beside its code. It is kept out of git.',
+    },
+    h(
+      'div.actions',
+      control(form.values, 'ide', { 'aria-label': 'Editor', options: IDES }),
+      workButton(form, 'Open', write(true)),
+      workButton(form, 'Only write the file', write(false), { kind: 'quiet' }),
+    ),
     refusalOf(form),
-    result && note(result.opened || !result.note ? 'success' : 'warning', result.note && h('p', capital(result.note)), h('p', `The project is ${result.path}`)),
-    result?.missing.map(({ id, path }) => note('warning', `The repository ${id} is not at ${path}.`)));
+    result &&
+      note(
+        result.opened || !result.note ? 'success' : 'warning',
+        result.note && h('p', capital(result.note)),
+        h('p', `The project is ${result.path}`),
+      ),
+    result?.missing.map(({ id, path }) => note('warning', `The repository ${id} is not at ${path}.`)),
+  );
 }
 
 function projectTab() {
-  const row = (section) => h('div.row', { key: section.name }, h('strong.grows', section.title), h('span.faint', counted(section.stats.total, 'card')),
-    iconButton('edit', `Rename ${section.title}`, () => renameSectionDialog(section)));
+  const row = (section) =>
+    h(
+      'div.row',
+      { key: section.name },
+      h('strong.grows', section.title),
+      h('span.faint', counted(section.stats.total, 'card')),
+      iconButton('edit', `Rename ${section.title}`, () => renameSectionDialog(section)),
+    );
   return [
-    block({ title: hub.project.name }, fieldRow(
-      settingLine('projectcode', 'code', 'Project code', hub.project.code, { hint: 'The keys of new cards begin with it.' }),
-      settingLine('deadline', 'deadline', 'Deadline', hub.deadline, { type: 'date', hint: 'The forecast counts towards it.' }))),
-    block({ title: 'Sections', hint: 'The large parts of the project.', actions: button('New section', newSectionDialog, { icon: 'plus' }) },
-      rowList(hub.sections.map(row), 'There are no sections yet.')),
+    block(
+      { title: hub.project.name },
+      fieldRow(
+        settingLine('projectcode', 'code', 'Project code', hub.project.code, {
+          hint: 'The keys of new cards begin with it.',
+        }),
+        settingLine('deadline', 'deadline', 'Deadline', hub.deadline, {
+          type: 'date',
+          hint: 'The forecast counts towards it.',
+        }),
+      ),
+    ),
+    block(
+      {
+        title: 'Sections',
+        hint: 'The large parts of the project.',
+        actions: button('New section', newSectionDialog, { icon: 'plus' }),
+      },
+      rowList(hub.sections.map(row), 'There are no sections yet.'),
+    ),
     ideBlock(),
   ];
 }
@@ -54,61 +120,104 @@ function projectTab() {
 /** A list of names that cards use: the task types, or the labels. */
 function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unlisted }, remove }) {
   const form = keptForm(path, { name: '' });
-  const uses = (name) => Object.entries(usage).reduce((sum, [spelled, count]) => sum + (sameName(spelled, name) ? count : 0), 0);
+  const uses = (name) =>
+    Object.entries(usage).reduce((sum, [spelled, count]) => sum + (sameName(spelled, name) ? count : 0), 0);
   const add = async ({ name }) => {
     await post(path, { action: 'add', name });
     form.values.name = '';
   };
-  const rename = (name) => askFor({
-    title: `Rename ${name}`,
-    text: uses(name) > 0 && `${counted(uses(name), 'card gets', 'cards get')} the new name.`,
-    label: 'Name',
-    value: name,
-    submit: 'Rename',
-    work: (to) => post(path, { action: 'rename', name, to }),
-  });
-  const row = (name, ...rest) => h('div.row', { key: name }, h('strong.grows', name), h('span.faint', counted(uses(name), 'card')), rest);
-  const listed = (name) => row(name, name === fixed ? h('span.fixed', badge('Default')) : [
-    iconButton('edit', `Rename ${name}`, () => rename(name)),
-    iconButton('trash', `Remove ${name}`, () => remove(name, uses(name))),
-  ]);
-  const stray = (name) => row(name, button('Add to the list', () => post(path, { action: 'add', name }), { icon: 'plus', kind: 'quiet' }));
+  const rename = (name) =>
+    askFor({
+      title: `Rename ${name}`,
+      text: uses(name) > 0 && `${counted(uses(name), 'card gets', 'cards get')} the new name.`,
+      label: 'Name',
+      value: name,
+      submit: 'Rename',
+      work: (to) => post(path, { action: 'rename', name, to }),
+    });
+  const row = (name, ...rest) =>
+    h('div.row', { key: name }, h('strong.grows', name), h('span.faint', counted(uses(name), 'card')), rest);
+  const listed = (name) =>
+    row(
+      name,
+      name === fixed
+        ? h('span.fixed', badge('Default'))
+        : [
+            iconButton('edit', `Rename ${name}`, () => rename(name)),
+            iconButton('trash', `Remove ${name}`, () => remove(name, uses(name))),
+          ],
+    );
+  const stray = (name) =>
+    row(
+      name,
+      button('Add to the list', () => post(path, { action: 'add', name }), { icon: 'plus', kind: 'quiet' }),
+    );
   return [
-    block({ title, hint },
+    block(
+      { title, hint },
       rowList(names.map(listed), `There are no ${noun}s yet.`),
-      formOf('.line', form, add,
-        control(form.values, 'name', { required: true, 'aria-label': `New ${noun}`, placeholder: `New ${noun}` }),
-        submitButton(form, 'Add', { kind: null, icon: 'plus' })),
-      refusalOf(form)),
+      formOf(
+        '.line',
+        form,
+        add,
+        control(form.values, 'name', {
+          required: true,
+          'aria-label': `New ${noun}`,
+          placeholder: `New ${noun}`,
+        }),
+        submitButton(form, 'Add', { kind: null, icon: 'plus' }),
+      ),
+      refusalOf(form),
+    ),
     unlisted.length > 0 && block({ title: 'On cards, but not in the list' }, rowList(unlisted.map(stray))),
   ];
 }
 
 function typesTab(model) {
-  const remove = (name, count) => openDialog({
-    title: `Remove ${name}?`,
-    values: { migrate_to: count ? model.default : '' },
-    fields: count > 0 && ((form) =>
-      field(form, 'migrate_to', `Its ${counted(count, 'card becomes', 'cards become')}`, { options: model.types.filter((other) => other !== name) })),
-    submit: 'Remove',
-    danger: true,
-    work: (values) => post('task-types', { action: 'remove', name, ...values }),
-  });
+  const remove = (name, count) =>
+    openDialog({
+      title: `Remove ${name}?`,
+      values: { migrate_to: count ? model.default : '' },
+      fields:
+        count > 0 &&
+        ((form) =>
+          field(form, 'migrate_to', `Its ${counted(count, 'card becomes', 'cards become')}`, {
+            options: model.types.filter((other) => other !== name),
+          })),
+      submit: 'Remove',
+      danger: true,
+      work: (values) => post('task-types', { action: 'remove', name, ...values }),
+    });
   return vocabulary({
-    path: 'task-types', noun: 'task type', title: 'Task types', hint: 'What kind of work a card is. Each card has one.',
-    names: model.types, fixed: model.default, model, remove,
+    path: 'task-types',
+    noun: 'task type',
+    title: 'Task types',
+    hint: 'What kind of work a card is. Each card has one.',
+    names: model.types,
+    fixed: model.default,
+    model,
+    remove,
   });
 }
 
 function labelsTab(model) {
-  const remove = (name, count) => openDialog({
-    title: `Remove ${name}?`,
-    text: `It is no longer offered.${count ? ` It stays on ${counted(count, 'card')}.` : ''}`,
-    submit: 'Remove',
-    danger: true,
-    work: () => post('labels', { action: 'remove', name }),
+  const remove = (name, count) =>
+    openDialog({
+      title: `Remove ${name}?`,
+      text: `It is no longer offered.${count ? ` It stays on ${counted(count, 'card')}.` : ''}`,
+      submit: 'Remove',
+      danger: true,
+      work: () => post('labels', { action: 'remove', name }),
+    });
+  return vocabulary({
+    path: 'labels',
+    noun: 'label',
+    title: 'Labels',
+    hint: 'For finding cards again. A card may have several.',
+    names: model.labels,
+    model,
+    remove,
   });
-  return vocabulary({ path: 'labels', noun: 'label', title: 'Labels', hint: 'For finding cards again. A card may have several.', names: model.labels, model, remove });
 }
 
 function ruleEditor(level, { id, title, text }) {
@@ -116,23 +225,47 @@ function ruleEditor(level, { id, title, text }) {
   const form = keptForm(`rule ${level.id} ${id}`);
   const shown = { [id]: form.values.text ?? text };
   const save = async () => {
-    await post('rules', { level: level.id, block: id, text: shown[id] });
-    form.values = {};
+    const typed = shown[id];
+    await post('rules', { level: level.id, block: id, text: typed });
+    if (form.values.text === typed) form.values = {};
     toast('The rules are saved');
   };
-  return formOf('.stack', form, save,
-    field(form, id, title, { values: shown, rows: 3, readonly: !level.writable, changed: (typed) => (form.values.text = typed) }),
+  return formOf(
+    '.stack',
+    form,
+    save,
+    field(form, id, title, {
+      values: shown,
+      rows: 3,
+      readonly: !level.writable,
+      changed: (typed) => (form.values.text = typed),
+    }),
     refusalOf(form),
-    shown[id] !== text && h('div.actions', submitButton(form, 'Save'), button('Cancel', () => (form.values = {}))));
+    shown[id] !== text &&
+      h(
+        'div.actions',
+        submitButton(form, 'Save'),
+        button('Cancel', () => (form.values = {})),
+      ),
+  );
 }
 
 function rulesTab({ levels }) {
   return levels.map((level) => {
     const blocks = level.blocks.filter((rule) => level.writable || rule.text);
     const heading = level.writable
-      ? { title: 'Rules of this project', hint: 'Agents read them with every procedure. Plain sentences work best.' }
+      ? {
+          title: 'Rules of this project',
+          hint: 'Agents read them with every procedure. Plain sentences work best.',
+        }
       : { title: 'Rules of the account', hint: 'They are written on the Account page of the cloud.' };
-    return blocks.length > 0 && block(heading, blocks.map((rule) => ruleEditor(level, rule)));
+    return (
+      blocks.length > 0 &&
+      block(
+        heading,
+        blocks.map((rule) => ruleEditor(level, rule)),
+      )
+    );
   });
 }
 

@@ -1,10 +1,20 @@
 // The workflow: statuses, the moves allowed between them, and moving cards off a status.
 
-const STAGE_NAMES = { todo: 'Not started', inprog: 'Under way', totest: 'In review', revise: 'Sent back', done: 'Finished' };
+const STAGE_NAMES = {
+  todo: 'Not started',
+  inprog: 'Under way',
+  totest: 'In review',
+  revise: 'Sent back',
+  done: 'Finished',
+};
 
 /** The rows of the editor. A row's `next` holds rows, so that renaming loses no rule; null allows every move. */
 function workflowRows({ statuses, transitions }) {
-  const rows = statuses.map((status) => ({ ...status, savedAs: status.name, aliases: (status.aliases ?? []).join(', ') }));
+  const rows = statuses.map((status) => ({
+    ...status,
+    savedAs: status.name,
+    aliases: (status.aliases ?? []).join(', '),
+  }));
   for (const row of rows) {
     const next = transitions?.[row.name];
     row.next = next ? new Set(rows.filter((other) => next.includes(other.name))) : null;
@@ -16,11 +26,16 @@ function workflowOfRows(rows, usage) {
   const status = ({ name, savedAs, stage, progress, aliases, wip }) => {
     // Cards carry the old name of a renamed status.
     const old = usage[savedAs] > 0 && !rows.some((row) => sameName(row.name, savedAs)) ? [savedAs] : [];
-    const words = unique([...aliases.split(','), ...old].map((word) => word.trim())).filter((word) => word && !sameName(word, name));
+    const words = unique([...aliases.split(','), ...old].map((word) => word.trim())).filter(
+      (word) => word && !sameName(word, name),
+    );
     return { name, stage, progress: Number(progress), aliases: words, wip: wip ? Number(wip) : undefined };
   };
   const rule = (row) => [row.name, rows.filter((other) => row.next.has(other)).map((other) => other.name)];
-  return { statuses: rows.map(status), transitions: Object.fromEntries(rows.filter((row) => row.next).map(rule)) };
+  return {
+    statuses: rows.map(status),
+    transitions: Object.fromEntries(rows.filter((row) => row.next).map(rule)),
+  };
 }
 
 function migrateDialog(model, from, count) {
@@ -44,11 +59,25 @@ function statusLine(model, rows, row) {
   const entries = () => [
     at > 0 && { label: 'Move up', icon: 'up', run: shift(-1) },
     at < rows.length - 1 && { label: 'Move down', icon: 'down', run: shift(1) },
-    count > 0 && { label: 'Move its cards…', icon: 'right', run: () => migrateDialog(model, row.savedAs, count) },
+    count > 0 && {
+      label: 'Move its cards…',
+      icon: 'right',
+      run: () => migrateDialog(model, row.savedAs, count),
+    },
     { label: 'Remove', icon: 'trash', danger: true, run: () => removeFrom(rows, row) },
   ];
-  const cell = (name, label, options) => h('td', control(row, name, { id: `${keyOfRow(row)}-${name}`, 'aria-label': `${label} of ${row.name}`, ...options }));
-  return h('tr', { key: keyOfRow(row) },
+  const cell = (name, label, options) =>
+    h(
+      'td',
+      control(row, name, {
+        id: `${keyOfRow(row)}-${name}`,
+        'aria-label': `${label} of ${row.name}`,
+        ...options,
+      }),
+    );
+  return h(
+    'tr',
+    { key: keyOfRow(row) },
     h('td', icon(row.stage)),
     cell('name', 'Name', { required: true }),
     cell('stage', 'Meaning', { options: Object.entries(STAGE_NAMES) }),
@@ -56,12 +85,25 @@ function statusLine(model, rows, row) {
     cell('wip', 'Limit', { type: 'number', min: 1, placeholder: '—' }),
     cell('aliases', 'Other names'),
     h('td.faint', count),
-    h('td', moreButton(`Actions for ${row.name}`, entries)));
+    h('td', moreButton(`Actions for ${row.name}`, entries)),
+  );
 }
 
 function table(headings, rows) {
-  return h('div.rows.scrolls', h('table.grid',
-    h('thead', h('tr', headings.map((text) => (text ? h('th', { scope: 'col' }, text) : h('td'))))), h('tbody', rows)));
+  return h(
+    'div.rows.scrolls',
+    h(
+      'table.grid',
+      h(
+        'thead',
+        h(
+          'tr',
+          headings.map((text) => (text ? h('th', { scope: 'col' }, text) : h('td'))),
+        ),
+      ),
+      h('tbody', rows),
+    ),
+  );
 }
 
 function transitionTable(rows) {
@@ -71,14 +113,28 @@ function transitionTable(rows) {
     toggle(from.next, to, on);
     if (others.every((row) => from.next.has(row))) from.next = null;
   };
-  const cell = (from, to) => h('td.centred', from !== to && h('input', {
-    type: 'checkbox',
-    'aria-label': `From ${from.name} to ${to.name}`,
-    checked: !from.next || from.next.has(to),
-    onchange: ({ target }) => allow(from, to, target.checked),
-  }));
-  return table(['From ↓ to →', ...rows.map((row) => row.name)], rows.map((from) =>
-    h('tr', { key: keyOfRow(from) }, h('th', { scope: 'row' }, from.name), rows.map((to) => cell(from, to)))));
+  const cell = (from, to) =>
+    h(
+      'td.centred',
+      from !== to &&
+        h('input', {
+          type: 'checkbox',
+          'aria-label': `From ${from.name} to ${to.name}`,
+          checked: !from.next || from.next.has(to),
+          onchange: ({ target }) => allow(from, to, target.checked),
+        }),
+    );
+  return table(
+    ['From ↓ to →', ...rows.map((row) => row.name)],
+    rows.map((from) =>
+      h(
+        'tr',
+        { key: keyOfRow(from) },
+        h('th', { scope: 'row' }, from.name),
+        rows.map((to) => cell(from, to)),
+      ),
+    ),
+  );
 }
 
 function workflowTab(model) {
@@ -101,24 +157,59 @@ function workflowTab(model) {
     rows.push({ name: '', stage: 'inprog', progress: 50, aliases: '', next: null });
     focusOn(`${keyOfRow(rows.at(-1))}-name`);
   };
-  const presets = () => model.presets.map((preset) => ({ label: preset.name, run: () => (form.values.rows = workflowRows(preset)) }));
-  const strays = (counts) => Object.entries(counts).map(([status, count]) => h('div.row', { key: status },
-    h('strong.grows', status), h('span.faint', counted(count, 'card')), button('Move them', () => migrateDialog(model, status, count), { kind: 'quiet' })));
+  const presets = () =>
+    model.presets.map((preset) => ({
+      label: preset.name,
+      run: () => (form.values.rows = workflowRows(preset)),
+    }));
+  const strays = (counts) =>
+    Object.entries(counts).map(([status, count]) =>
+      h(
+        'div.row',
+        { key: status },
+        h('strong.grows', status),
+        h('span.faint', counted(count, 'card')),
+        button('Move them', () => migrateDialog(model, status, count), { kind: 'quiet' }),
+      ),
+    );
   const inUse = form.refusal?.reply.inUse;
   return [
-    formOf('.parts', form, save,
-      block({
-        title: 'Statuses',
-        hint: 'The lanes of the board, from left to right.',
-        actions: [
-          model.presets.length > 0 && button(['Take a preset', icon('down')], null, opensMenu(presets)),
-          button('New status', add, { icon: 'plus' }),
-        ],
-      }, table(['', 'Name', 'Meaning', 'Progress, %', 'Limit', 'Other names', 'Cards', ''], rows.map((row) => statusLine(model, rows, row)))),
-      block({ title: 'Allowed moves', hint: 'Untick a move to forbid it on the board.' }, transitionTable(rows)),
-      changed && h('div.unsaved.stack',
-        refusalOf(form), inUse && rowList(strays(inUse)),
-        h('div.actions', submitButton(form, 'Save the workflow'), workButton(form, 'Check', check), button('Undo my changes', reset, { kind: 'quiet' })))),
-    Object.keys(model.unlisted).length > 0 && block({ title: 'On cards, but no status of this hub' }, rowList(strays(model.unlisted))),
+    formOf(
+      '.parts',
+      form,
+      save,
+      block(
+        {
+          title: 'Statuses',
+          hint: 'The lanes of the board, from left to right.',
+          actions: [
+            model.presets.length > 0 && button(['Take a preset', icon('down')], null, opensMenu(presets)),
+            button('New status', add, { icon: 'plus' }),
+          ],
+        },
+        table(
+          ['', 'Name', 'Meaning', 'Progress, %', 'Limit', 'Other names', 'Cards', ''],
+          rows.map((row) => statusLine(model, rows, row)),
+        ),
+      ),
+      block(
+        { title: 'Allowed moves', hint: 'Untick a move to forbid it on the board.' },
+        transitionTable(rows),
+      ),
+      changed &&
+        h(
+          'div.unsaved.stack',
+          refusalOf(form),
+          inUse && rowList(strays(inUse)),
+          h(
+            'div.actions',
+            submitButton(form, 'Save the workflow'),
+            workButton(form, 'Check', check),
+            button('Undo my changes', reset, { kind: 'quiet' }),
+          ),
+        ),
+    ),
+    Object.keys(model.unlisted).length > 0 &&
+      block({ title: 'On cards, but no status of this hub' }, rowList(strays(model.unlisted))),
   ];
 }

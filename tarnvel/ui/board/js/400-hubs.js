@@ -5,28 +5,62 @@ const hubUrl = (guid) => route`/hub/${guid}`;
 function hubList({ hubs }) {
   const create = button('New hub', () => go({ view: 'new' }), { icon: 'plus', kind: 'primary' });
   if (!hubs.length) {
-    return emptyState('board', 'Welcome to Dovrask', 'A hub holds one project: its cards, its knowledge and its rules, as plain files that you and your agents share.', create);
+    return emptyState(
+      'board',
+      'Welcome to Dovrask',
+      'A hub holds one project: its cards, its knowledge and its rules, as plain files that you and your agents share.',
+      create,
+    );
   }
-  const row = ({ guid, name, id, path, problem }) => h('a.row.hub-row', { key: guid, href: hubUrl(guid) },
-    avatar(name || id || baseName(path)),
-    h('span.grows.wraps', h('strong', name || id || baseName(path)), h('span.faint', path), problem && h('span.refusal', icon('warning'), problem)),
-    icon('right'));
+  const row = ({ guid, name, id, path, problem }) =>
+    h(
+      'a.row.hub-row',
+      { key: guid, href: hubUrl(guid) },
+      avatar(name || id || baseName(path)),
+      h(
+        'span.grows.wraps',
+        h('strong', name || id || baseName(path)),
+        h('span.faint', path),
+        problem && h('span.refusal', icon('warning'), problem),
+      ),
+      icon('right'),
+    );
   return block({ title: 'Your hubs', actions: create }, rowList(hubs.map(row)));
 }
 
-const missionsOf = (library) => library.flatMap(({ domain, missions }) => missions.map((mission) => ({ ...mission, domain })));
+const missionsOf = (library) =>
+  library.flatMap(({ domain, missions }) => missions.map((mission) => ({ ...mission, domain })));
 
 function workStep(form, missions) {
   const { values } = form;
   const { intake } = missions.find((mission) => mission.id === values.pack) ?? {};
   return [
-    h('fieldset.options', { 'aria-label': 'Kind of work' }, missions.map(({ id, name, domain, description }) => h('label.option', { key: id },
-      h('input', { type: 'radio', name: 'pack', checked: values.pack === id, onchange: () => Object.assign(values, { pack: id, business: {} }) }),
-      h('span', h('strong', name, badge(domain)), h('span.faint', description))))),
+    h(
+      'fieldset.options',
+      { 'aria-label': 'Kind of work' },
+      missions.map(({ id, name, domain, description }) =>
+        h(
+          'label.option',
+          { key: id },
+          h('input', {
+            type: 'radio',
+            name: 'pack',
+            checked: values.pack === id,
+            onchange: () => Object.assign(values, { pack: id, business: {} }),
+          }),
+          h('span', h('strong', name, badge(domain)), h('span.faint', description)),
+        ),
+      ),
+    ),
     refusalOf(form, 'pack'),
-    intake?.fields && block({ title: intake.title, hint: intake.hint },
-      intake.fields.map((entry) => field(form, entry.id, entry.label, { ...packControl(entry), values: values.business })),
-      refusalOf(form, 'business')),
+    intake?.fields &&
+      block(
+        { title: intake.title, hint: intake.hint },
+        intake.fields.map((entry) =>
+          field(form, entry.id, entry.label, { ...packControl(entry), values: values.business }),
+        ),
+        refusalOf(form, 'business'),
+      ),
   ];
 }
 
@@ -40,36 +74,67 @@ function projectStep(form) {
     field(form, 'name', 'Name of the project', { required: true, changed: followName }),
     field(form, 'description', 'What is it about?', { rows: 2 }),
     fieldRow(
-      field(form, 'id', 'Short name', { required: true, hint: 'Small letters, digits and hyphens. Agents call it so.' }),
-      field(form, 'code', 'Project code', { placeholder: 'SHOP', hint: 'The keys of cards begin with it.' })),
-    field(form, 'base_dir', 'Folder', { required: true, hint: 'The hub gets a folder of its own in there. Best beside your code.' }),
+      field(form, 'id', 'Short name', {
+        required: true,
+        hint: 'Small letters, digits and hyphens. Agents call it so.',
+      }),
+      field(form, 'code', 'Project code', { placeholder: 'SHOP', hint: 'The keys of cards begin with it.' }),
+    ),
+    field(form, 'base_dir', 'Folder', {
+      required: true,
+      hint: 'The hub gets a folder of its own in there. Best beside your code.',
+    }),
   ];
 }
 
 function materialStep(form, missions) {
   const { values } = form;
   const found = served(route`/api/repos?base=${values.base_dir}`, { every: Infinity });
-  const repository = (repo) => h('label.row', { key: repo.path },
-    h('input', {
-      type: 'checkbox',
-      checked: values.repos.some(({ path }) => path === repo.path),
-      onchange({ target }) {
-        values.repos = values.repos.filter(({ path }) => path !== repo.path);
-        if (target.checked) values.repos.push({ id: repo.name, path: repo.path });
-      },
-    }),
-    h('span.grows', h('strong', repo.name), h('span.faint', repo.origin || repo.path)));
+  const repository = (repo) =>
+    h(
+      'label.row',
+      { key: repo.path },
+      h('input', {
+        type: 'checkbox',
+        checked: values.repos.some(({ path }) => path === repo.path),
+        onchange({ target }) {
+          values.repos = values.repos.filter(({ path }) => path !== repo.path);
+          if (target.checked) values.repos.push({ id: repo.name, path: repo.path });
+        },
+      }),
+      h('span.grows', h('strong', repo.name), h('span.faint', repo.origin || repo.path)),
+    );
   return [
-    field(form, 'requirements_text', 'What is to be done?', { rows: 4, hint: 'Whatever you have, however rough. The agent plans from it later.' }),
-    h('fieldset.field', h('legend', 'Code that belongs to it'),
-      loaded(found, ({ repos }) => rowList(repos.map(repository), 'No repository lies in that folder.')), refusalOf(form, 'repos')),
-    rowsField(form, 'remote_repos', 'Code that lies elsewhere', { add: 'Add an address', columns: [['url', 'Address of the repository']] }),
+    field(form, 'requirements_text', 'What is to be done?', {
+      rows: 4,
+      hint: 'Whatever you have, however rough. The agent plans from it later.',
+    }),
+    h(
+      'fieldset.field',
+      h('legend', 'Code that belongs to it'),
+      loaded(found, ({ repos }) => rowList(repos.map(repository), 'No repository lies in that folder.')),
+      refusalOf(form, 'repos'),
+    ),
+    rowsField(form, 'remote_repos', 'Code that lies elsewhere', {
+      add: 'Add an address',
+      columns: [['url', 'Address of the repository']],
+    }),
     rowsField(form, 'knowledge', 'Documents', {
       add: 'Add a file or a folder',
       hint: missions.find((mission) => mission.id === values.pack)?.materials_examples,
-      columns: [['path', 'Full path'], ['note', 'What it is']],
+      columns: [
+        ['path', 'Full path'],
+        ['note', 'What it is'],
+      ],
     }),
-    rowsField(form, 'environments', 'Where it runs', { add: 'Add an environment', columns: [['name', 'Name'], ['url', 'Address'], ['note', 'Note']] }),
+    rowsField(form, 'environments', 'Where it runs', {
+      add: 'Add an environment',
+      columns: [
+        ['name', 'Name'],
+        ['url', 'Address'],
+        ['note', 'Note'],
+      ],
+    }),
   ];
 }
 
@@ -84,11 +149,17 @@ function teamStep(form) {
       add: 'Add a person',
       hint: 'Who works on it, and how many hours a day. The forecast counts with them.',
       blank: { hours: 8 },
-      columns: [['name', 'Name', { required: true }], ['hours', 'Hours a day', { type: 'number', min: 0, max: 24, step: 'any' }]],
+      columns: [
+        ['name', 'Name', { required: true }],
+        ['hours', 'Hours a day', { type: 'number', min: 0, max: 24, step: 'any' }],
+      ],
     }),
     fieldRow(field(form, 'deadline', 'Deadline', { type: 'date' }), h('div')),
     field(form, 'secrets_text', 'Sign-ins that agents need for testing', {
-      rows: 2, spellcheck: 'false', autocomplete: 'off', hint: 'Kept in a file that only you can read and that git ignores. The browser does not store them.',
+      rows: 2,
+      spellcheck: 'false',
+      autocomplete: 'off',
+      hint: 'Kept in a file that only you can read and that git ignores. The browser does not store them.',
     }),
     field(form, 'git_init', 'Keep the hub’s history with git', { type: 'checkbox' }),
   ];
@@ -97,27 +168,69 @@ function teamStep(form) {
 /** `fields` are the answers for which a refusal leads back to the step. */
 const WIZARD_STEPS = [
   { name: 'Work', title: 'What kind of work is it?', view: workStep, fields: ['pack', 'business'] },
-  { name: 'Project', title: 'Name the project', view: projectStep, fields: ['name', 'description', 'id', 'code', 'base_dir', 'hub_name'] },
-  { name: 'Material', title: 'What is there already?', view: materialStep, fields: ['repos', 'remote_repos', 'knowledge', 'environments'] },
-  { name: 'Team', title: 'Who works on it, and until when?', view: teamStep, fields: ['sections', 'team', 'deadline'] },
+  {
+    name: 'Project',
+    title: 'Name the project',
+    view: projectStep,
+    fields: ['name', 'description', 'id', 'code', 'base_dir', 'hub_name'],
+  },
+  {
+    name: 'Material',
+    title: 'What is there already?',
+    view: materialStep,
+    fields: ['repos', 'remote_repos', 'knowledge', 'environments'],
+  },
+  {
+    name: 'Team',
+    title: 'Who works on it, and until when?',
+    view: teamStep,
+    fields: ['sections', 'team', 'deadline'],
+  },
 ];
 
 function wizardResult(made, name) {
   const gitTrouble = made.git_init && made.git_init !== 'initialized' && made.git_init;
   return [
-    emptyState('check', `${name} is ready`, `Its hub lies in ${made.hub}.`,
-      made.guid && h('a.button', { href: hubUrl(made.guid), 'data-kind': 'primary', mounted: (link) => link.focus() }, 'Open the board')),
-    h('div.stack',
-      made.ingested > 0 && note('success', `${counted(made.ingested, 'document was', 'documents were')} taken in.`),
-      [made.skills_error, gitTrouble, made.replaced && `Files that were in the way now lie in ${made.replaced}.`]
-        .filter(Boolean).map((text) => note('warning', capital(text)))),
+    emptyState(
+      'check',
+      `${name} is ready`,
+      `Its hub lies in ${made.hub}.`,
+      made.guid &&
+        h(
+          'a.button',
+          { href: hubUrl(made.guid), 'data-kind': 'primary', mounted: (link) => link.focus() },
+          'Open the board',
+        ),
+    ),
+    h(
+      'div.stack',
+      made.ingested > 0 &&
+        note('success', `${counted(made.ingested, 'document was', 'documents were')} taken in.`),
+      [
+        made.skills_error,
+        gitTrouble,
+        made.replaced && `Files that were in the way now lie in ${made.replaced}.`,
+      ]
+        .filter(Boolean)
+        .map((text) => note('warning', capital(text))),
+    ),
   ];
 }
 
 function wizard(base, missions) {
   const form = keptForm('wizard', {
     pack: (missions.find((mission) => mission.id === 'software') ?? missions[0])?.id ?? '',
-    base_dir: base, name: '', id: '', suggestedId: '', business: {}, repos: [], remote_repos: [], knowledge: [], environments: [], sections: [], team: [],
+    base_dir: base,
+    name: '',
+    id: '',
+    suggestedId: '',
+    business: {},
+    repos: [],
+    remote_repos: [],
+    knowledge: [],
+    environments: [],
+    sections: [],
+    team: [],
     git_init: true,
   });
   const progress = keep('wizard', () => ({ step: 0, made: null }));
@@ -129,33 +242,57 @@ function wizard(base, missions) {
   const last = progress.step === WIZARD_STEPS.length - 1;
   const next = async ({ base_dir, suggestedId, ...answers }) => {
     if (!last) return turnTo(progress.step + 1);
-    const sections = answers.sections.map(({ title }, i) => ({ name: slugOf(title) || `section-${i + 1}`, title }));
+    const sections = answers.sections.map(({ title }, i) => ({
+      name: slugOf(title) || `section-${i + 1}`,
+      title,
+    }));
     try {
       progress.made = await post('/api/hubs', { base_dir, answers: { ...answers, sections } });
       form.values.secrets_text = '';
     } catch (error) {
-      const step = WIZARD_STEPS.findIndex(({ fields }) => fields.includes(error.status === 409 ? 'id' : error.reply?.field));
+      const step = WIZARD_STEPS.findIndex(({ fields }) =>
+        fields.includes(error.status === 409 ? 'id' : error.reply?.field),
+      );
       if (step >= 0) progress.step = step;
       throw error;
     }
   };
   const { title, view } = WIZARD_STEPS[progress.step];
-  return formOf('.wizard.stack', form, next,
-    h('ol.steps', WIZARD_STEPS.map(({ name }, i) => h('li', { 'aria-current': i === progress.step && 'step', 'data-done': i < progress.step }, name))),
+  return formOf(
+    '.wizard.stack',
+    form,
+    next,
+    h(
+      'ol.steps',
+      WIZARD_STEPS.map(({ name }, i) =>
+        h('li', { 'aria-current': i === progress.step && 'step', 'data-done': i < progress.step }, name),
+      ),
+    ),
     h('h2', { id: 'wizard-title', tabindex: -1 }, title),
     h('div.stack', { key: progress.step }, view(form, missions)),
     refusalOf(form),
-    h('div.actions',
-      progress.step ? button('Back', () => turnTo(progress.step - 1)) : button('Cancel', () => go({ view: '' })),
+    h(
+      'div.actions',
+      progress.step
+        ? button('Back', () => turnTo(progress.step - 1))
+        : button('Cancel', () => go({ view: '' })),
       h('span.grows'),
-      submitButton(form, last ? 'Create the hub' : 'Continue')));
+      submitButton(form, last ? 'Create the hub' : 'Continue'),
+    ),
+  );
 }
 
 function hubsPage() {
   document.title = 'Dovrask';
-  const newHub = ({ base }) => loaded(served('/api/library', { every: Infinity }), ({ library }) => wizard(base, missionsOf(library)));
-  return h('div.home',
-    h('header.bar', h('a.brand', { href: '/' }, h('img', { src: '/assets/icons/mark.svg', alt: '' }), h('h1', 'Dovrask'))),
+  const newHub = ({ base }) =>
+    loaded(served('/api/library', { every: Infinity }), ({ library }) => wizard(base, missionsOf(library)));
+  return h(
+    'div.home',
+    h(
+      'header.bar',
+      h('a.brand', { href: '/' }, h('img', { src: '/assets/icons/mark.svg', alt: '' }), h('h1', 'Dovrask')),
+    ),
     lostServerLine(),
-    h('main.view', sheet(loaded(served('/api/hubs'), address.view === 'new' ? newHub : hubList))));
+    h('main.view', sheet(loaded(served('/api/hubs'), address.view === 'new' ? newHub : hubList))),
+  );
 }
