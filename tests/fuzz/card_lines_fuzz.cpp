@@ -2,10 +2,10 @@
 
 #include <fuzzer/FuzzedDataProvider.h>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 
 #include <fuzzer/FuzzedDataProvider.h>
 
-#include "tests/fuzz/expect.h"
-#include "tests/fuzz/scratch_hub.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
+#include "tests/fuzz/expect.h"
+#include "tests/fuzz/scratch_hub.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   using namespace tarnvel;

@@ -3,10 +3,10 @@
 
 #include <fuzzer/FuzzedDataProvider.h>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 
 #include <fuzzer/FuzzedDataProvider.h>
 
-#include "tests/fuzz/expect.h"
-#include "tests/fuzz/scratch_hub.h"
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/cli/cli.h"
+#include "tests/fuzz/expect.h"
+#include "tests/fuzz/scratch_hub.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include <cstdint>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

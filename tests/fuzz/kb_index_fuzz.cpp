@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/core/kb_search/index_file.h"
+#include "tests/fuzz/expect.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   using namespace tarnvel;

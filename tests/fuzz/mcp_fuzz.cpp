@@ -4,10 +4,10 @@
 #include <iostream>
 #include <sstream>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/mcp_stdio.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

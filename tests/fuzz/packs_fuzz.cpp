@@ -3,13 +3,13 @@
 
 #include <cstdint>
 
-#include "tests/fuzz/expect.h"
-#include "tests/fuzz/scratch_hub.h"
 #include "tarnvel/base/console.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/scaffold.h"
+#include "tests/fuzz/expect.h"
+#include "tests/fuzz/scratch_hub.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   using namespace tarnvel;

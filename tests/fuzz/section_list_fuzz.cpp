@@ -3,10 +3,10 @@
 
 #include <fuzzer/FuzzedDataProvider.h>
 
-#include "tests/fuzz/expect.h"
-#include "tests/fuzz/scratch_hub.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/section_list.h"
+#include "tests/fuzz/expect.h"
+#include "tests/fuzz/scratch_hub.h"
 
 namespace {
 

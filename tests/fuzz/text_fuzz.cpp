@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/number.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "tests/fuzz/expect.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tests/fuzz/expect.h"
 
 namespace {
 

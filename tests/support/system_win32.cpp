@@ -9,7 +9,7 @@ namespace tarnvel::testing {
 fs::path write_program(const fs::path& file, std::string_view script) {
   make_folders(file.parent_path());
   write_text(file, script);
-  run({"chmod", "+x", file.string()});
+  if (run({"chmod", "+x", file.string()}).code != 0) throw OsError("chmod failed on " + file.string());
   const fs::path program = path_text(file) + ".exe";
   if (!is_file(program)) write_text(program, read_bytes(which("sh").value()), Flush::NO);
   return program;

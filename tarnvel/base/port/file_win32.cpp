@@ -279,8 +279,13 @@ int File::open(const fs::path& path, Purpose purpose) {
       return with(GENERIC_READ, OPEN_EXISTING);
     case Purpose::OVERWRITE:
       return with(GENERIC_WRITE, TRUNCATE_EXISTING);
-    case Purpose::APPEND:
-      return with(FILE_APPEND_DATA | SYNCHRONIZE, OPEN_ALWAYS);
+    case Purpose::APPEND: {
+      if (const int error = with(GENERIC_READ | FILE_APPEND_DATA, OPEN_ALWAYS)) return error;
+      // Not everywhere is finding the end and writing there one step: writers take turns until they close.
+      OVERLAPPED place = locked_place();
+      LockFileEx(id(handle_), LOCKFILE_EXCLUSIVE_LOCK, 0, 1, 0, &place);
+      return 0;
+    }
     case Purpose::CREATE:
       return with(GENERIC_WRITE, CREATE_NEW);
     case Purpose::CREATE_PRIVATE:

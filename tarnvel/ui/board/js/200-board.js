@@ -233,13 +233,17 @@ function laneOf(card) {
 }
 
 function cardsByLane() {
-  const cards = filteredCards();
-  return derived('lanes', [cards, pendingMoves], () => {
-    const lanes = groupBy(cards, laneOf);
+  const all = derived('all lanes', [hub, pendingMoves], () => {
+    const lanes = groupBy(hub.work, laneOf);
     for (const [{ stage }, inLane] of lanes) {
       if (stage === 'done') inLane.sort((a, b) => (Date.parse(b.finish) || 0) - (Date.parse(a.finish) || 0));
     }
     return lanes;
+  });
+  const cards = filteredCards();
+  return derived('lanes', [all, cards], () => {
+    const shown = new Set(cards);
+    return new Map([...all].map(([status, inLane]) => [status, inLane.filter((card) => shown.has(card))]));
   });
 }
 

@@ -201,7 +201,7 @@ function pagesTab({ init }) {
         'book',
         'No pages yet',
         'The knowledge base is what every agent reads before it works. The agent writes it from your material and the code.',
-        button('Build it', () => buildKnowledgeDialog(init), { icon: 'agent', kind: 'primary' }),
+        button('Build knowledge', () => buildKnowledgeDialog(init), { icon: 'agent', kind: 'primary' }),
       );
     }
     const pageOf = (path) => init.pages.find((page) => page.path === DOCS_FOLDER + path);
@@ -235,7 +235,7 @@ function knowledgeView() {
         h('span.grows'),
         init.built?.at && h('span.faint', `Built ${init.built.at.slice(0, 10)}`),
         button(
-          init.status === 'none' ? 'Build with the agent' : 'Update with the agent',
+          init.status === 'none' ? 'Build knowledge' : 'Update knowledge',
           () => buildKnowledgeDialog(init),
           { icon: 'agent' },
         ),
