@@ -1,3 +1,4 @@
+#include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"

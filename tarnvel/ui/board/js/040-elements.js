@@ -126,7 +126,7 @@ function focusOn(id) {
   redraw();
 }
 
-const CHUNK_SIZE = 15;
+const CHUNK_SIZE = 8;
 const chunkWatchers = new WeakMap();
 const sightObserver = new IntersectionObserver((entries) => {
   for (const { target, isIntersecting } of entries) {
