@@ -106,8 +106,8 @@ using namespace release;
 List card_files(const Config& cfg, std::string_view key) {
   if (!is_plain_name(trim(key))) return {};
   const fs::path folder = _files_folder(cfg, key);
+  if (!is_dir(folder) || !repository::stays_inside(cfg.root, folder)) return {};
   std::vector<std::string> names = list_names(folder);
-  if (names.empty() || !repository::stays_inside(cfg.root, folder)) return {};
   std::ranges::sort(names, std::less(), cards::natural_key);
 
   const Map flags = load_flags(folder);
