@@ -5,6 +5,7 @@
 //
 // The build needs -DTARNVEL_BENCH=ON.
 import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
 import path from 'node:path';
 import { Machine, launchBrowser, openPage, until } from '../tests/browser/support.js';
 
@@ -57,10 +58,32 @@ try {
     console.log(`elements at #${address}: ${await page.locator('*').count()}`);
   }
 
-  const word = (await page.locator('.tile .title').first().innerText()).slice(0, 12);
-  await page.locator('#search').pressSequentially(word, { delay: 200 });
-  for (const _ of word) await page.keyboard.press('Backspace', { delay: 200 });
-  report('a keystroke in the filter', await page.evaluate(() => window.keystrokes));
+  // Words that leave most cards, that change all that are in sight, and that leave none.
+  const texts = async (selector) => page.locator(selector).allInnerTexts();
+  const words = [
+    (await texts('.tile .title'))[0].slice(0, 12),
+    (await texts('.tile .key')).at(-1),
+    '987',
+    'zq',
+  ];
+  // Meanwhile a card keeps changing, as it does under an agent, so that every poll brings news.
+  const card = path.join(hub, await page.evaluate(() => hub.work[0].path));
+  const rename = (text) => text.replace(/task: .*/, `task: Renamed at ${Date.now()}`);
+  setInterval(
+    () => fs.existsSync(card) && fs.writeFileSync(card, rename(fs.readFileSync(card, 'utf8'))),
+    1000,
+  ).unref();
+  for (const layout of ['lanes', 'list']) {
+    await page.evaluate((hash) => (location.hash = hash), `layout=${layout}`);
+    for (const word of words) {
+      await page.locator('#search').pressSequentially(word, { delay: 200 });
+      for (const _ of word) await page.keyboard.press('Backspace', { delay: 200 });
+    }
+    report(
+      `a keystroke in the filter of the ${layout}`,
+      await page.evaluate(() => window.keystrokes.splice(0)),
+    );
+  }
 } finally {
   await browser.close();
   await machine.close();

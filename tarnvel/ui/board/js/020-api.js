@@ -17,6 +17,14 @@ const apiUrl = (path) => (path.startsWith('/') ? path : `/api/hub/${HUB}/${path}
 /** For template strings: what is put in stays one segment, or one value of a query. */
 const route = (texts, ...values) => String.raw(texts, ...values.map(encodeURIComponent));
 
+/** Decoded piece by piece, so that keys are answered while a large one comes in. */
+async function textOf(response) {
+  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader();
+  let text = '';
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) text += piece.value;
+  return text;
+}
+
 /** The text of the answer; a POST when there is a body. */
 async function request(path, body) {
   const options = body && {
@@ -27,7 +35,7 @@ async function request(path, body) {
   let response, text;
   try {
     response = await fetch(apiUrl(path), { cache: 'no-store', ...options });
-    text = await response.text();
+    text = await textOf(response);
   } catch {
     serverLost = true;
     throw new Refusal('The board’s server does not answer.');
@@ -68,6 +76,17 @@ const POLL_MS = { live: 1000, usual: 3000, seldom: 30_000 };
 /** A large hub is asked less often: the server spends a thirtieth of its time on an open page at most. */
 const REST_PER_LOAD = 30;
 
+/** Taking in an answer of more characters holds the page up longer than a key may wait. */
+const LARGE_ANSWER = 1_000_000;
+const TYPING_PAUSE_MS = 600;
+let lastTyped = -Infinity;
+addEventListener('input', () => (lastTyped = performance.now()), { capture: true });
+
+async function pauseInTyping() {
+  const rest = () => lastTyped + TYPING_PAUSE_MS - performance.now();
+  while (rest() > 0) await new Promise((resolve) => setTimeout(resolve, rest()));
+}
+
 /** An answer of the server that is kept fresh while the page shows it. */
 class Resource {
   data = null;
@@ -104,6 +123,8 @@ class Resource {
     const began = performance.now();
     try {
       const text = await request(this.path + query(this.data), body);
+      this.#took = [this.#took[1], performance.now() - began];
+      if (text.length > LARGE_ANSWER) await pauseInTyping();
       if (text !== this.#text) this.data = merge(this.data, parse(text));
       this.#text = text;
       this.refusal = null;
@@ -112,7 +133,6 @@ class Resource {
       if (error.status) this.refusal = error;
     } finally {
       this.#loadedAt = performance.now();
-      this.#took = [this.#took[1], this.#loadedAt - began];
       redraw();
     }
   }

@@ -1,6 +1,7 @@
 // Markdown becomes elements, never HTML: whatever a card holds, it can run nothing and load nothing.
 
 const STORED_FILES = 'cards/_files/';
+const DOCS_FOLDER = 'docs/';
 const INLINE_IMAGE = /\.(png|jpe?g|gif|webp)$/i;
 const HTML_COMMENT = /<!--[^]*?-->/g;
 /** What the templates leave for somebody to fill in. */
@@ -19,16 +20,15 @@ function decoded(text) {
   );
 }
 
-/** The stored file that a link in the file `from` leads to; "" for any other place. */
-function storedFileAt(href, from) {
+/** The hub's file that a link in the file `from` leads to; "" for any other place. */
+function hubFileAt(href, from) {
   try {
     // A card that was moved to another depth still means the same files.
     const url = new URL(
       href.replace(/^(\.\.\/)+_files\//, `/${STORED_FILES}`),
       `hub://hub/${from.split('/').map(encodeURIComponent).join('/')}`,
     );
-    const rel = decodeURIComponent(url.pathname.slice(1));
-    return url.protocol === 'hub:' && url.host === 'hub' && rel.startsWith(STORED_FILES) ? rel : '';
+    return url.protocol === 'hub:' && url.host === 'hub' ? decodeURIComponent(url.pathname.slice(1)) : '';
   } catch {
     return '';
   }
@@ -41,14 +41,17 @@ function markdownLink(href, children, from) {
   // An anchor within the text is no address of this page: following it would close what is being read.
   if (href.startsWith('#')) return href.includes('=') ? h('a', { href }, children) : children;
   if (/^(https?|mailto):/i.test(href)) return outsideLink(href, children);
-  const rel = storedFileAt(href, from);
-  return rel ? outsideLink(storedFileUrl(rel), children) : children;
+  const rel = hubFileAt(href, from);
+  if (rel.startsWith(DOCS_FOLDER) && rel.endsWith('.md'))
+    return h('a', { href: route`#view=knowledge&doc=${rel.slice(DOCS_FOLDER.length)}` }, children);
+  return rel.startsWith(STORED_FILES) ? outsideLink(storedFileUrl(rel), children) : children;
 }
 
 function markdownImage(token, from) {
-  const rel = storedFileAt(token.href, from);
+  const rel = hubFileAt(token.href, from);
   const alt = decoded(token.text);
-  if (INLINE_IMAGE.test(rel)) return h('img', { src: storedFileUrl(rel), alt, loading: 'lazy' });
+  if (rel.startsWith(STORED_FILES) && INLINE_IMAGE.test(rel))
+    return h('img', { src: storedFileUrl(rel), alt, loading: 'lazy' });
   return markdownLink(token.href, alt || token.href, from);
 }
 

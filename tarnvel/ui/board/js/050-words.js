@@ -18,8 +18,10 @@ function toggle(set, item, on = !set.has(item)) {
 }
 
 const capital = (text) => text.charAt(0).toUpperCase() + text.slice(1);
-const counted = (count, one, many = `${one}s`) => `${count.toLocaleString('en')} ${count === 1 ? one : many}`;
-const hoursText = (hours) => `${(Math.round(hours * 10) / 10).toLocaleString('en')} h`;
+/** "12,345.6". `toLocaleString` is too slow for what every tile shows. */
+const numberText = (number) => String(number).replace(/\B(?=(\d{3})+\b)/g, ',');
+const counted = (count, one, many = `${one}s`) => `${numberText(count)} ${count === 1 ? one : many}`;
+const hoursText = (hours) => `${numberText(hours < 100 ? Math.round(hours * 10) / 10 : Math.round(hours))} h`;
 const baseName = (path) => path.split(/[\\/]/).filter(Boolean).pop() ?? path;
 const slugOf = (text) =>
   text

@@ -23,7 +23,7 @@ function iconButton(picture, label, onclick, props = {}) {
   return h(
     'button.button.square',
     { type: 'button', onclick, 'data-kind': 'quiet', 'aria-label': label, title: label, ...props },
-    icon(picture),
+    picture && icon(picture),
   );
 }
 
@@ -78,7 +78,11 @@ function loaded({ data, refusal }, view) {
   if (!data && !refusal) return h('div.loading', { role: 'status' }, icon('busy'), 'Loading…');
   // What is wrong with the whole hub, the frame says once.
   const told = data && hub && refusal?.message === served('board').refusal?.message;
-  return [refusal && !told && h('div.padded', note('danger', capital(refusal.message))), data && view(data)];
+  const lead = data ? 'This may be out of date.' : 'This cannot be shown.';
+  return [
+    refusal && !told && note('danger', h('strong', lead), h('p', capital(refusal.message))),
+    data && view(data),
+  ];
 }
 
 /** A titled part of a view, with its actions at the right. */

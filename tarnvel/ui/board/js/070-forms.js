@@ -60,6 +60,16 @@ function refusalOf(form, name) {
   );
 }
 
+/** Has the field `name` show a refusal of the promise `work`, if that `concerns` it. */
+async function blaming(name, work, concerns = ({ status }) => status >= 400 && status < 500) {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof Refusal && concerns(error)) error.reply.field = name;
+    throw error;
+  }
+}
+
 /** A form element that sends with Enter in a line and with Ctrl+Enter anywhere. */
 function formOf(selector, form, work, ...children) {
   return h(
@@ -100,6 +110,7 @@ function control(values, name, { options, suggestions, changed, ...props } = {})
   const property = props.type === 'checkbox' ? 'checked' : 'value';
   const all = {
     [property]: property === 'checked' ? Boolean(values[name]) : String(values[name] ?? ''),
+    'data-empty': props.type === 'date' && !values[name],
     oninput({ target }) {
       values[name] = target[property];
       return changed?.(values[name]);
@@ -204,7 +215,7 @@ function rowsField(form, name, label, { columns, add, blank = {}, hint }) {
       ),
     ),
     refusalOf(form, name),
-    h('div', button(add, addRow, { icon: 'plus', kind: 'quiet' })),
+    button(add, addRow, { icon: 'plus', kind: 'quiet' }),
   );
 }
 

@@ -20,9 +20,21 @@ function openOverlay(view) {
 /**
  * A form in a dialog. `fields(form)` draws it, `work(values)` is its one action, named `submit` (a text, or a
  * function of the form); it closes when that was not refused. With `draft`, what was typed is kept under that
- * name until it is sent or cancelled: Escape loses nothing.
+ * name until it is sent or cancelled: Escape loses nothing. One that is `ready` as it opens takes
+ * Enter at once.
  */
-function openDialog({ title, text, values, draft, fields, submit, work, danger, wide }) {
+function openDialog({
+  title,
+  text,
+  values,
+  draft,
+  fields,
+  submit,
+  work,
+  danger,
+  wide,
+  ready = !fields && !danger,
+}) {
   const form = draft ? keptForm(draft, values) : new Form(values);
   form.refusal = null;
   openOverlay((props, close) => {
@@ -54,7 +66,7 @@ function openDialog({ title, text, values, draft, fields, submit, work, danger, 
             label &&
               submitButton(form, label, {
                 kind: danger ? 'danger' : 'primary',
-                autofocus: !fields && !danger,
+                autofocus: ready,
               }),
           ),
         ),
@@ -70,7 +82,7 @@ function askFor({ label, value = '', work, field: options, ...dialog }) {
     values: { text: value },
     fields: (form) =>
       field(form, 'text', label, { required: true, onfocus: ({ target }) => target.select(), ...options }),
-    work: ({ text }) => work(text),
+    work: ({ text }) => blaming('text', work(text)),
   });
 }
 
@@ -83,7 +95,7 @@ function placeMenu(menu, anchor) {
     anchor.bottom + height + 2 * MENU_GAP < innerHeight
       ? anchor.bottom + MENU_GAP
       : anchor.top - height - MENU_GAP;
-  menu.style.left = `${Math.max(MENU_GAP, left)}px`;
+  menu.style.left = `${Math.max(MENU_GAP, Math.min(left, innerWidth - width - MENU_GAP))}px`;
   menu.style.top = `${Math.max(MENU_GAP, top)}px`;
 }
 
@@ -121,6 +133,11 @@ function openMenu(event, entries) {
         h('span', label),
         checked && icon('check'),
       );
+    const isChoice = (entry) => entry?.checked !== undefined;
+    const line = (entry, i, all) =>
+      typeof entry === 'string'
+        ? h('div.heading', { key: entry, role: 'presentation' }, entry)
+        : [isChoice(all[i - 1]) && !isChoice(entry) && h('hr'), item(entry)];
     return h(
       'dialog.menu',
       {
@@ -130,25 +147,15 @@ function openMenu(event, entries) {
         onclick: ({ target, currentTarget }) => target === currentTarget && close(),
         onkeydown: walkMenu,
       },
-      h(
-        'div',
-        { role: 'menu' },
-        entries()
-          .flat()
-          .filter(Boolean)
-          .map((entry) =>
-            typeof entry === 'string'
-              ? h('div.heading', { key: entry, role: 'presentation' }, entry)
-              : item(entry),
-          ),
-      ),
+      h('div', { role: 'menu' }, entries().flat().filter(Boolean).map(line)),
     );
   });
 }
 
 const opensMenu = (entries) => ({ 'aria-haspopup': 'menu', onclick: (event) => openMenu(event, entries) });
+/** Every tile and row has one, so its dots are a style: an icon is much slower to draw. */
 const moreButton = (label, entries, props) =>
-  iconButton('more', label, null, { ...opensMenu(entries), ...props });
+  iconButton(null, label, null, { 'data-dots': true, ...opensMenu(entries), ...props });
 
 const TOAST_MS = { danger: 12_000, usual: 5000 };
 const MOST_TOASTS = 3;

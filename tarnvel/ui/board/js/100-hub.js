@@ -57,6 +57,17 @@ function childrenOf(node) {
   );
 }
 
+/** Entry of a section's tree → its work cards. The tree has only keys: one that two cards share gives each once. */
+function workByStory() {
+  const ofSection = ({ cards, tree }) => {
+    const unplaced = groupBy(cards, (card) => card.key);
+    const work = ({ keys }) =>
+      keys.map((key) => unplaced.get(key)?.shift()).filter((card) => card && !card.node);
+    return tree.stories.map((story) => [story, work(story)]);
+  };
+  return derived('work by story', [hub], () => new Map(hub.sections.flatMap(ofSection)));
+}
+
 const findStatus = (table, word) =>
   table.find(({ name, aliases = [] }) => [name, ...aliases].some((known) => sameName(known, word)));
 
@@ -96,7 +107,7 @@ function progressOf(stats) {
   const left = isTimed() && stats.est_left > 0 && `${hoursText(stats.est_left)} left`;
   return h(
     'span.progress',
-    h('span.faint', dotted(`${stats.done} of ${stats.total} done`, left)),
+    h('span.faint', dotted(`${numberText(stats.done)} of ${numberText(stats.total)} done`, left)),
     meter(stats.pct),
   );
 }

@@ -55,6 +55,17 @@ const jobTime = (job) => durationText((job.ended ?? secondsNow()) - job.started)
 const liveLine = (job) => capital(withoutEmoji(jobDetail(job).lines?.at(-1) ?? 'Starting…'));
 const showJob = (job) => go({ view: 'agent', job: job.id, card: '' });
 
+/** The views that show what a job without a card has made. */
+const OUTCOME_VIEWS = { discover: 'plan', addcards: 'hierarchy', knowledge: 'knowledge' };
+
+/** Leads to what an ended job has made, or to its report. */
+function outcomeAction(job) {
+  const made = job.status !== 'failed';
+  if (made && job.key) return openCardAction(job.key);
+  const view = made && OUTCOME_VIEWS[job.table];
+  return { label: 'Show', run: () => (view ? go({ view, tab: '', card: '' }) : showJob(job)) };
+}
+
 /** Job → its status when the list was last looked at; null before that. */
 let knownJobs = null;
 
@@ -71,44 +82,64 @@ function noticeEndedJobs() {
     const failed = job.status === 'failed';
     // What was done at once, without an agent, has been told by whoever started it.
     if (!failed && !before.has(nameOf(job))) continue;
-    const action = job.key && !failed ? openCardAction(job.key) : { label: 'Show', run: () => showJob(job) };
     toast(`${jobTitle(job)} ${failed ? 'failed' : 'is done'}`, {
       tone: failed ? 'danger' : 'success',
-      action,
+      action: outcomeAction(job),
     });
   }
 }
 
 /** Starts a job with the person's choice of agent, and says so when there is none to do it. */
 async function startJob(path, body) {
-  const reply = await post(path, { model: preference('model'), effort: preference('effort'), ...body });
+  const reply = await post(path, { ...chosenAgent(), ...body });
   if (FALLBACKS[reply.mode]) toast(FALLBACKS[reply.mode], { tone: 'accent' });
   return reply;
 }
 
 const EFFORT_NAMES = { xhigh: 'Very high', max: 'Maximum' };
 
-/** Which agent is to do the work, and how hard it thinks. One choice holds everywhere. */
-function agentPicker() {
+/** Which agent is to do the work, and how hard it thinks: [name, label, options] of the two; null without an agent. */
+function agentChoices() {
   const { data } = served('engines', { every: POLL_MS.seldom });
   const engines = data?.engines.filter((engine) => engine.found) ?? [];
-  if (!engines.length) return data && h('span.picker.faint', icon('info'), 'No agent on this machine');
+  if (data && !engines.length) return null;
   const models = engines.flatMap(({ id, label, models: names }) => [
     [id, label],
     ...names.map((model) => [`${id}:${model}`, `${label} · ${model}`]),
   ]);
-  const efforts = data.efforts.map((effort) => [effort, `${EFFORT_NAMES[effort] ?? capital(effort)} effort`]);
-  const choice = (name, label, options) =>
-    control({ [name]: preference(name) }, name, {
-      'aria-label': label,
-      options,
-      changed: (value) => prefer(name, value),
-    });
-  return h(
-    'span.picker',
+  const efforts = (data?.efforts ?? []).map((effort) => [
+    effort,
+    `${EFFORT_NAMES[effort] ?? capital(effort)} effort`,
+  ]);
+  // One choice holds everywhere.
+  const choice = (name, label, options) => [
+    name,
+    label,
+    { options, changed: (value) => prefer(name, value) },
+  ];
+  return [
     choice('model', 'Agent', [['', 'Default agent'], ...models]),
     choice('effort', 'Effort', [['', 'Usual effort'], ...efforts]),
+  ];
+}
+
+const chosenAgent = () => ({ model: preference('model'), effort: preference('effort') });
+const noAgent = () => h('span.picker.faint', icon('info'), 'No agent on this machine');
+
+/** The choice of agent beside a button. */
+function agentPicker() {
+  const selects = agentChoices()?.map(([name, label, options]) =>
+    control(chosenAgent(), name, { 'aria-label': label, ...options }),
   );
+  return selects ? h('span.picker', selects) : noAgent();
+}
+
+/** The choice of agent in a dialog. */
+function agentFields(form) {
+  const fields = agentChoices()?.map(([name, label, options]) =>
+    field(form, name, label, { values: chosenAgent(), ...options }),
+  );
+  return fields ? fieldRow(fields) : noAgent();
 }
 
 /** A running job with its live line, or why it has failed; nothing otherwise. */
@@ -189,7 +220,12 @@ function questionBox({ path, from, id, questions, preface, deadline, expired }) 
     return [question, multiSelect ? all : all[0]];
   };
   const send = async () => {
-    await post(`${path}/answer`, { id, answers: Object.fromEntries(questions.map(answerTo)) });
+    const { job } = await post(`${path}/answer`, {
+      id,
+      answers: Object.fromEntries(questions.map(answerTo)),
+    });
+    // A late answer is taken up by a new job, which is the newest and so the open one.
+    if (job) go({ job: '' }, { replace: true });
     toast('Your answer is on its way');
   };
   return formOf(

@@ -1,17 +1,25 @@
 // The board: what waits for the person, and below it the work, in lanes or as a list.
 
-/** Name in the address → its label, what a card has of it, and whether it may have nothing. */
+/**
+ * Name in the address → its label, what a card has of it, whether it may have nothing, and the order of its
+ * values where that is not the alphabet's.
+ */
 const FILTERS = {
   section: {
     label: 'Section',
     of: (card) => [card.section],
     title: (name) => sectionOf(name)?.title ?? name,
+    order: () => hub.sections.map(({ name }) => name),
   },
   assignee: { label: 'Assignee', of: (card) => [card.assignee], optional: true },
   label: { label: 'Label', of: (card) => card.labels, optional: true },
-  priority: { label: 'Priority', of: (card) => [card.priority], optional: true },
+  priority: { label: 'Priority', of: (card) => [card.priority], optional: true, order: () => hub.priorities },
   type: { label: 'Task type', of: (card) => [card.issueType] },
-  status: { label: 'Status', of: (card) => [card.statusName] },
+  status: {
+    label: 'Status',
+    of: (card) => [card.statusName],
+    order: () => hub.statuses.map(({ name }) => name),
+  },
 };
 const LAYOUTS = [
   ['lanes', 'Lanes', 'board'],
@@ -42,33 +50,39 @@ function filteredCards() {
   });
 }
 
-function filterButtons() {
-  const values = derived('filter values', [hub], () =>
-    Object.entries(FILTERS).map(([name, { of }]) => [name, unique(hub.work.flatMap(of)).filter(Boolean)]),
-  );
-  return values
-    .filter(([name, all]) => all.length > (FILTERS[name].optional ? 0 : 1) || address[name])
-    .map(([name, all]) => {
-      const { label, title = (value) => value } = FILTERS[name];
-      const chosen = address[name];
-      const entry = (text, value) => ({
-        label: text,
-        checked: (chosen ?? '') === value,
-        run: () => go({ [name]: value }),
-      });
-      return button([chosen ? `${label}: ${title(chosen)}` : label, icon('down')], null, {
-        key: name,
-        kind: chosen ? 'chosen' : 'quiet',
-        ...opensMenu(() => [entry('Any', ''), all.map((value) => entry(title(value), value))]),
-      });
-    });
+/** The set of values that cards have for a filter. */
+function filterValues(name) {
+  return derived(`values of ${name}`, [hub], () => {
+    const used = new Set();
+    for (const card of hub.work) for (const value of FILTERS[name].of(card)) if (value) used.add(value);
+    return used;
+  });
+}
+
+function filterButton(name) {
+  const { label, title = (value) => value, order = () => [], optional } = FILTERS[name];
+  const used = filterValues(name);
+  const chosen = address[name];
+  if (!chosen && used.size <= (optional ? 0 : 1)) return null;
+  const entry = (text, value) => ({
+    label: text,
+    checked: (chosen ?? '') === value,
+    run: () => go({ [name]: value }),
+  });
+  const inOrder = () =>
+    unique([...order().filter((value) => used.has(value)), ...[...used].sort((a, b) => a.localeCompare(b))]);
+  return button([chosen ? `${label}: ${title(chosen)}` : label, icon('down')], null, {
+    key: name,
+    kind: chosen ? 'chosen' : 'quiet',
+    ...opensMenu(() => [entry('Any', ''), inOrder().map((value) => entry(title(value), value))]),
+  });
 }
 
 /** What only the person can decide, the most pressing first. */
 function waitingItems() {
   const plan = proposedPlan();
   const breakdown = proposedBreakdown();
-  return derived('waiting', [hub, plan, breakdown], () => {
+  return derived('waiting', [hub, plan, breakdown, hubJobs()], () => {
     const of = (cards, picture, reason) =>
       cards.map((card) => ({ picture, reason, title: card.task, to: { card: card.key } }));
     return [
@@ -92,7 +106,7 @@ function waitingItems() {
         'draft',
         'Draft to confirm',
       ),
-      of(hub.cards.filter(isUnplanned), 'story', 'Not planned yet'),
+      of(hub.cards.filter(awaitsPlanning), 'story', 'Not planned yet'),
     ].flat();
   });
 }
@@ -126,7 +140,7 @@ function waitingStrip() {
     h(
       'header',
       h('h2', items.length ? 'Waiting for you' : 'Nothing waits for you'),
-      items.length ? h('span.count', items.length.toLocaleString('en')) : icon('check'),
+      items.length ? h('span.count', numberText(items.length)) : icon('check'),
       items.length > WAITING_SHOWN && button('Show all', showAll, { kind: 'quiet' }),
     ),
     items.length > 0 &&
@@ -232,12 +246,15 @@ function laneOf(card) {
   return nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
 }
 
+function lastFinishedFirst(a, b) {
+  const [one, other] = [a.finish ?? '', b.finish ?? ''];
+  return one === other ? 0 : one < other ? 1 : -1;
+}
+
 function cardsByLane() {
   const all = derived('all lanes', [hub, pendingMoves], () => {
     const lanes = groupBy(hub.work, laneOf);
-    for (const [{ stage }, inLane] of lanes) {
-      if (stage === 'done') inLane.sort((a, b) => (Date.parse(b.finish) || 0) - (Date.parse(a.finish) || 0));
-    }
+    for (const [{ stage }, inLane] of lanes) if (stage === 'done') inLane.sort(lastFinishedFirst);
     return lanes;
   });
   const cards = filteredCards();
@@ -255,7 +272,7 @@ function lane(status, cards) {
     laneUnderDrag = takes ? status.name : null;
     if (takes) event.preventDefault();
   };
-  const count = cards.length.toLocaleString('en');
+  const count = numberText(cards.length);
   return h(
     'section.lane',
     {
@@ -363,6 +380,8 @@ function boardView() {
       hub.statuses.map((status) => lane(status, cardsByLane().get(status) ?? [])),
     );
   const nothing = isFiltered() && !filteredCards().length;
+  // Stories and epics stand in no lane.
+  const named = cardOf(address.q?.trim());
   return [
     waitingStrip(),
     h(
@@ -370,7 +389,7 @@ function boardView() {
       tabs('layout', LAYOUTS),
       h(
         'div.filters',
-        filterButtons(),
+        Object.keys(FILTERS).map(filterButton),
         isFiltered() && button('Clear', clearFilters, { kind: 'quiet', icon: 'close' }),
       ),
       troubleButton(),
@@ -382,6 +401,7 @@ function boardView() {
         'search',
         'No card matches',
         'Try other words, or take a filter away.',
+        named && button(`Open ${named.key}`, () => openCard(named.key), { kind: 'primary' }),
         button('Clear the filters', clearFilters),
       ),
     !nothing && (chosenTab('layout', LAYOUTS) === 'list' ? boardList() : lanes()),

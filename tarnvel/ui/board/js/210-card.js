@@ -42,7 +42,7 @@ function loggedField(pair) {
 function logEntries(card) {
   const log = card.sections.findLast((section) => !section.writable)?.text ?? '';
   const inWords = (text) =>
-    text
+    withoutEmoji(text)
       .replace(/ \((live|web) board\)/, '')
       .replace(
         LOGGED_FIELDS,
@@ -254,7 +254,10 @@ function cardSection(card, section, index) {
     if (isRequest(section)) return requestText(card, section);
     return h(
       'div.ticks',
-      { onclick: (event) => reachable && tickBox(card, section, event) },
+      {
+        'data-placeholder': PLACEHOLDER.test(section.text.trim()),
+        onclick: (event) => reachable && tickBox(card, section, event),
+      },
       markdown(section.text, card.path),
     );
   };
@@ -367,7 +370,16 @@ function cardFiles(card) {
 /** Where the eye ends: what is to be decided about this card now. */
 function decisionBar(card) {
   const bar = (text, ...buttons) => h('footer.decision', h('span.faint', text), h('div.actions', buttons));
-  if (card.node) return scopeChanged(card) && bar('Do the planned cards still fit?', scopeButtons(card));
+  if (scopeChanged(card)) return bar('Do the planned cards still fit?', scopeButtons(card));
+  if (card.node) {
+    return (
+      awaitsPlanning(card) &&
+      bar(
+        'Nobody works on it before it has cards.',
+        button('Propose cards', () => proposeDialog(card), { icon: 'agent', kind: 'primary' }),
+      )
+    );
+  }
   if (card.bucket === 'totest') {
     return bar(
       'Is this what you asked for?',

@@ -131,8 +131,15 @@ function deleteNodeDialog(node) {
     submit: 'Delete',
     danger: true,
     async work() {
-      if (cardOf(address.card)?.key === node.key) go({ card: '' });
-      await changeHierarchy('delete', { key: node.key, force: below > 0 });
+      // An open panel would ask for the card that is gone.
+      const shown = cardOf(address.card)?.key === node.key;
+      if (shown) go({ card: '' });
+      try {
+        await changeHierarchy('delete', { key: node.key, force: below > 0 });
+      } catch (error) {
+        if (shown) openCard(node.key);
+        throw error;
+      }
       toast(`${node.key} is deleted`);
     },
   });
@@ -171,7 +178,8 @@ function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
     submit: 'Start',
     draft: `${node.key} ${dialog.title}`,
     ...dialog,
-    fields: (form) => [extra && field(form, ...extra), agentPicker()],
+    ready: !extra,
+    fields: (form) => [extra && field(form, ...extra), agentFields(form)],
     async work(values) {
       await startJob(path, { key: node.key, ...body, ...values });
       if (address.card !== node.key) openCard(node.key);
@@ -289,6 +297,12 @@ function proposedBreakdown() {
   const proposal = served('breakdown').data?.proposal;
   return proposal?.status === 'proposed' ? proposal : null;
 }
+
+/** It has no cards, and none are being thought up or proposed. */
+const awaitsPlanning = (node) =>
+  isUnplanned(node) &&
+  !isRunning(latestJob('breakdown', node.key)) &&
+  !sameName(proposedBreakdown()?.key ?? '', node.key);
 
 function breakdownProposal(node) {
   const proposal = proposedBreakdown();

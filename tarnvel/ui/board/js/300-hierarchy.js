@@ -7,7 +7,9 @@
 function outlineRows(section, { shown, unfolded }) {
   const { stories, epics } = section.tree;
   const storyRows = (story, depth) => {
-    const cards = story.keys.map(cardOf).filter((card) => card && !card.node && (!shown || shown.has(card)));
+    const cards = workByStory()
+      .get(story)
+      .filter((card) => !shown || shown.has(card));
     if (shown && !cards.length) return [];
     const id = `${section.name}/${story.id}`;
     const open = shown || unfolded.has(id);

@@ -32,7 +32,7 @@ function chatEvent({ kind, text, author }) {
     case 'error':
       return note('danger', failureText(text));
     default:
-      return h(kind === 'tool' ? 'p.live' : 'p.aside', text);
+      return h(kind === 'tool' ? 'p.live' : 'p.aside', withoutEmoji(text));
   }
 }
 
@@ -65,7 +65,7 @@ function chatDrawer() {
   const send = async ({ message }) => {
     await (working
       ? post(route`chat/${chat.id}/steer`, { text: message })
-      : post('chat', { message, chat: chat?.id, model: preference('model'), effort: preference('effort') }));
+      : post('chat', { message, chat: chat?.id, ...chosenAgent() }));
     // The person may have typed on.
     form.values.message = form.values.message.replace(message, '');
   };

@@ -154,7 +154,7 @@ function addToSectionDialog(section) {
     values: { requirement: '', attachments: [] },
     fields: (form) => [
       requirementFields(form, 'Describe it, or write a list: one line a card.'),
-      agentPicker(),
+      agentFields(form),
     ],
     submit: 'Add cards',
     work: (values) => startJob('addcards', { ...values, section: section.name, sectionTitle: section.title }),

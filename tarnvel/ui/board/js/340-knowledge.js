@@ -10,7 +10,6 @@ const PAGE_STATES = {
   accepted: ['Accepted', 'success'],
   rework: ['To be rewritten', 'warning'],
 };
-const DOCS_FOLDER = 'docs/';
 
 const knowledge = () => served('knowledge', WHILE_RUNNING);
 
@@ -24,7 +23,8 @@ function buildKnowledgeDialog({ status }) {
     title: first ? 'Build the knowledge base' : 'Update the knowledge base',
     text: 'The agent reads your material and the code, and writes the pages that every later agent starts from.',
     values: { mode: first ? 'create' : 'incremental' },
-    fields: (form) => [!first && field(form, 'mode', 'What it reads', { options: modes }), agentPicker()],
+    fields: (form) => [!first && field(form, 'mode', 'What it reads', { options: modes }), agentFields(form)],
+    ready: true,
     submit: 'Start',
     work: (values) => startJob('knowledge', values),
   });
@@ -37,7 +37,7 @@ function ingestDialog({ conventions }) {
     fields: (form) => [
       field(form, 'note', 'Anything the agent should know about it?', { rows: 3 }),
       conventions.map(({ id }) => field(form, id, `Follow the house rules in ${id}`, { type: 'checkbox' })),
-      agentPicker(),
+      agentFields(form),
     ],
     submit: 'Start',
     work: (values) =>
@@ -91,9 +91,9 @@ function waitingMaterial({ pending, init }) {
       icon('file'),
       h('span.grows', { title: input.path }, baseName(input.path), h('span.faint', input.note)),
       badge(capital(input.why), 'accent'),
-      button('Seen', () => acknowledge(input), {
+      button('Mark as seen', () => acknowledge(input), {
         kind: 'quiet',
-        'aria-label': `Mark ${baseName(input.path)} as seen`,
+        'aria-label': `Mark as seen: ${baseName(input.path)}`,
       }),
     );
   return (
@@ -196,12 +196,16 @@ function docsPage(path, page) {
 function pagesTab({ init }) {
   return loaded(served('docs'), ({ tree, oversize_hint: oversize }) => {
     const files = docsFiles(tree);
-    if (!files.length) {
+    // A new hub has one page, which only tells agents what to write.
+    const unwritten =
+      init.status === 'none' && !address.doc && files.every(({ path }) => path === 'README.md');
+    if (unwritten || !files.length) {
       return emptyState(
         'book',
         'No pages yet',
         'The knowledge base is what every agent reads before it works. The agent writes it from your material and the code.',
         button('Build knowledge', () => buildKnowledgeDialog(init), { icon: 'agent', kind: 'primary' }),
+        files.map(({ path }) => button(`Read ${path}`, () => go({ doc: path }))),
       );
     }
     const pageOf = (path) => init.pages.find((page) => page.path === DOCS_FOLDER + path);

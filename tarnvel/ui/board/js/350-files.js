@@ -71,7 +71,7 @@ function pickMaterial(picked) {
       fileBrowser(place, (other) => Object.assign(place, other), row),
       h('div.actions', uploadButton({ uploaded: (rel) => ticked.add(rel) })),
     ],
-    submit: () => `Use ${counted(ticked.size, 'file')}`,
+    submit: () => (ticked.size ? `Use ${counted(ticked.size, 'file')}` : 'Use none'),
     work: () => picked.splice(0, Infinity, ...ticked),
   });
 }
@@ -109,12 +109,12 @@ function uploadDialog(files, { dir = '', uploaded }) {
             overwrite: asked === place,
           });
           uploaded?.(rel);
-          if (warning) toast(`${files[0].name} is rather large for a hub.`, { tone: 'warning' });
+          if (warning) toast(`“${files[0].name}” is rather large for a hub.`, { tone: 'warning' });
         } catch (error) {
           asked = error.status === 409 ? place : null;
           error.message = asked
             ? `There is a file ${files[0].name} already.`
-            : `${files[0].name}: ${error.message}`;
+            : `“${files[0].name}” was not stored: ${error.message}`;
           throw error;
         }
       }

@@ -86,13 +86,14 @@ function newRelease({ period, releases }) {
     if (releases.some((release) => sameName(release.tag, tag)))
       throw new Refusal(`There is a release ${tag.trim()} already.`, { field: 'tag' });
     const exclude = [...leftOut].map((key) => ({ key }));
-    const reply = await startJob(route`release/${tag.trim()}/write`, {
+    const writing = startJob(route`release/${tag.trim()}/write`, {
       ...scope,
       title,
       deploy_date,
       exclude,
       output: 'release-note',
     });
+    const reply = await blaming('tag', writing, ({ message }) => message.includes('release tag'));
     forget('form release');
     go({ release: reply.tag }, { replace: true });
   };
@@ -116,7 +117,7 @@ function newRelease({ period, releases }) {
         { title: 'New release' },
         fieldRow(
           field(form, 'tag', 'Version', { required: true, placeholder: 'v1.0' }),
-          field(form, 'title', 'Title', { placeholder: 'The version' }),
+          field(form, 'title', 'Title', { placeholder: 'Optional' }),
           field(form, 'deploy_date', 'Goes live on', { type: 'date' }),
         ),
       ),
@@ -187,7 +188,8 @@ function releaseOutput(release, { id, label, note: about }) {
     openDialog({
       title: `Write the ${name.toLowerCase()}`,
       text: 'The agent drafts it from the cards of this release. You review it like any other card.',
-      fields: agentPicker,
+      fields: agentFields,
+      ready: true,
       submit: 'Start',
       work: () => startJob(route`release/${release.tag}/write`, { output: id }),
     });
@@ -249,6 +251,7 @@ function savedRelease(release, outputs) {
     askFor({
       title: 'Add a card',
       label: 'Its key',
+      field: { placeholder: hub.work[0] && `Such as ${hub.work[0].key}` },
       submit: 'Add',
       work(typed) {
         const card = cardOf(typed.trim());
@@ -289,7 +292,7 @@ function releaseHits(words) {
       h(
         'span.grows.wraps',
         h('span', markdownLine(text.replace(/^[-*#\s]+/, ''))),
-        h('span.faint', dotted(title, heading)),
+        h('span.faint', dotted(title, heading && withoutEmoji(heading))),
       ),
     );
   return loaded(served(route`release/search?q=${words}`, { every: POLL_MS.seldom }), ({ hits }) =>

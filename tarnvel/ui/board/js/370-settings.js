@@ -5,7 +5,7 @@ const SETTINGS_TABS = [
   ['workflow', 'Workflow'],
   ['types', 'Task types'],
   ['labels', 'Labels'],
-  ['rules', 'Rules for agents'],
+  ['rules', 'Rules'],
 ];
 const IDES = [
   ['vscode', 'Visual Studio Code'],
@@ -27,7 +27,7 @@ function newSectionDialog() {
 
 function renameSectionDialog({ name, title }) {
   askFor({
-    title: `Rename ${title}`,
+    title: `Rename “${title}”`,
     label: 'Name',
     value: title,
     submit: 'Rename',
@@ -128,7 +128,7 @@ function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unl
   };
   const rename = (name) =>
     askFor({
-      title: `Rename ${name}`,
+      title: `Rename “${name}”`,
       text: uses(name) > 0 && `${counted(uses(name), 'card gets', 'cards get')} the new name.`,
       label: 'Name',
       value: name,
@@ -176,7 +176,8 @@ function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unl
 function typesTab(model) {
   const remove = (name, count) =>
     openDialog({
-      title: `Remove ${name}?`,
+      title: `Remove “${name}”?`,
+      text: !count && 'No card is of this type.',
       values: { migrate_to: count ? model.default : '' },
       fields:
         count > 0 &&
@@ -203,7 +204,7 @@ function typesTab(model) {
 function labelsTab(model) {
   const remove = (name, count) =>
     openDialog({
-      title: `Remove ${name}?`,
+      title: `Remove “${name}”?`,
       text: `It is no longer offered.${count ? ` It stays on ${counted(count, 'card')}.` : ''}`,
       submit: 'Remove',
       danger: true,
@@ -219,6 +220,12 @@ function labelsTab(model) {
     remove,
   });
 }
+
+const RULE_EXAMPLES = {
+  general: 'For example: Ask before you add a library.',
+  code: 'For example: Every mended fault gets a test.',
+  texts: 'For example: Write for our customers, without technical words.',
+};
 
 function ruleEditor(level, { id, title, text }) {
   // Only what is being typed stands in the form.
@@ -237,6 +244,7 @@ function ruleEditor(level, { id, title, text }) {
     field(form, id, title, {
       values: shown,
       rows: 3,
+      placeholder: RULE_EXAMPLES[id],
       readonly: !level.writable,
       changed: (typed) => (form.values.text = typed),
     }),

@@ -84,6 +84,11 @@ function projectStep(form) {
       required: true,
       hint: 'The hub gets a folder of its own in there. Best beside your code.',
     }),
+    rowsField(form, 'sections', 'Sections', {
+      add: 'Add a section',
+      hint: 'The large parts of the project. Leave this empty to take the usual ones, or to find them while planning.',
+      columns: [['title', 'Name of the section', { required: true }]],
+    }),
   ];
 }
 
@@ -140,11 +145,6 @@ function materialStep(form, missions) {
 
 function teamStep(form) {
   return [
-    rowsField(form, 'sections', 'Sections', {
-      add: 'Add a section',
-      hint: 'The large parts of the project. Leave this empty to take the usual ones, or to find them while planning.',
-      columns: [['title', 'Name of the section', { required: true }]],
-    }),
     rowsField(form, 'team', 'Team', {
       add: 'Add a person',
       hint: 'Who works on it, and how many hours a day. The forecast counts with them.',
@@ -172,7 +172,7 @@ const WIZARD_STEPS = [
     name: 'Project',
     title: 'Name the project',
     view: projectStep,
-    fields: ['name', 'description', 'id', 'code', 'base_dir', 'hub_name'],
+    fields: ['name', 'description', 'id', 'code', 'base_dir', 'hub_name', 'sections'],
   },
   {
     name: 'Material',
@@ -184,7 +184,7 @@ const WIZARD_STEPS = [
     name: 'Team',
     title: 'Who works on it, and until when?',
     view: teamStep,
-    fields: ['sections', 'team', 'deadline'],
+    fields: ['team', 'deadline'],
   },
 ];
 

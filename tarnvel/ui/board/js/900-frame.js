@@ -78,7 +78,7 @@ function rail(current) {
       },
       icon(entry.icon),
       h('span', entry.title),
-      count > 0 && h('span.count', { title: 'Waiting for you' }, count.toLocaleString('en')),
+      count > 0 && h('span.count', { title: 'Waiting for you' }, numberText(count)),
     );
   };
   return h(
@@ -225,6 +225,7 @@ addEventListener('hashchange', () => {
   address = readAddress();
   redraw();
 });
+addEventListener('resize', redraw);
 addEventListener('beforeunload', (event) => {
   if (hasUnsavedText()) event.preventDefault();
 });
