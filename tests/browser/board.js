@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { after, test } from 'node:test';
-import { Machine, SOURCES, launchBrowser, openPage, until } from './support.js';
+import { Machine, SOURCES, barriers, launchBrowser, openPage, until } from './support.js';
 
 const browser = await launchBrowser();
 after(() => browser.close());
@@ -12,12 +12,28 @@ after(() => browser.close());
 const NO_FAULT_OF_THE_PAGE =
   /Failed to load resource: (the server responded with a status of 4(00|09)|net::ERR_CONNECTION|net::ERR_EMPTY)/;
 
+export const REFUSAL = 'Another program has been writing to this hub for 30 seconds — try again';
+
 /** One red pixel. */
 export const PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP4z8DwHwAFAAH/VscvDQAAAABJRU5ErkJggg==';
 
+const TELEPHONE = { width: 390, height: 800 };
+
+/** The page, and what is to be read from top to bottom. Lanes and tables may scroll by themselves. */
+const tooWide = (page) =>
+  page
+    .locator('html, body, .bar, .rail, .scroller, dialog, dialog .stack, .questions')
+    .evaluateAll((all) =>
+      all
+        .filter((element) => element.scrollWidth > element.clientWidth)
+        .map((element) => `too wide: ${element.tagName} ${element.className}`),
+    );
+
 export class Board {
   machine = new Machine();
+  /** What `inspect` has found. */
+  flaws = [];
 
   /** Without `example` the machine has no hub. */
   async open({ example = true, agent = true, prepare, ...pageOptions } = {}) {
@@ -31,7 +47,7 @@ export class Board {
     if (example) this.hub = this.machine.makeExample();
     await prepare?.(this);
     await this.serve(0);
-    this.page = await openPage(browser, pageOptions);
+    this.page = await openPage(browser, { reducedMotion: 'reduce', ...pageOptions });
     await this.page.goto(this.url);
   }
 
@@ -56,6 +72,12 @@ export class Board {
   /** What the fake agent does when it is started next. */
   plan(...steps) {
     fs.writeFileSync(this.machine.path('plan'), steps.map((step) => `${JSON.stringify(step)}\n`).join(''));
+  }
+
+  /** The step in which the agent fills the gaps of a release's draft. */
+  fillsDraft(key, words) {
+    const draft = path.join(this.hub, `cards/communications/${key.toLowerCase()}.md`);
+    return { run: `sed -z -i -E 's/<[^!<>][^<>]*>/${words}/g' '${draft}'` };
   }
 
   /** What the agent was told. */
@@ -132,14 +154,23 @@ export class Board {
     return within.getByText(text).first().waitFor();
   }
 
-  pasteImage(into) {
-    return into.evaluate((element, base64) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.items.add(
-        new File([Uint8Array.from(atob(base64), (c) => c.charCodeAt(0))], 'image.png', { type: 'image/png' }),
-      );
-      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-    }, PNG);
+  /** `beside` is type → text. False when the page has taken the paste over. */
+  pasteImage(into, beside = {}) {
+    return into.evaluate(
+      (element, [base64, texts]) => {
+        const clipboardData = new DataTransfer();
+        for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
+        clipboardData.items.add(
+          new File([Uint8Array.from(atob(base64), (c) => c.charCodeAt(0))], 'image.png', {
+            type: 'image/png',
+          }),
+        );
+        return element.dispatchEvent(
+          new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+        );
+      },
+      [PNG, beside],
+    );
   }
 
   /** With $SCREENSHOTS, a picture for people to look at goes into that folder. */
@@ -147,15 +178,67 @@ export class Board {
     if (process.env.SCREENSHOTS)
       await this.page.screenshot({ path: path.join(process.env.SCREENSHOTS, `${name}.png`) });
   }
+
+  /** What is on the screen has no barriers, in dark and in light, and fits a telephone. */
+  async inspect(name) {
+    const { page } = this;
+    const check = async (look, flawsOf) => {
+      await this.picture(`${name} - ${look}`);
+      this.flaws.push(...(await flawsOf(page)).map((flaw) => `${name}, ${look}: ${flaw}`));
+    };
+    await until('all to be loaded', async () => !(await page.locator('.loading').count()));
+    for (const colorScheme of ['dark', 'light']) {
+      await page.emulateMedia({ colorScheme });
+      await check(colorScheme, barriers);
+    }
+    const size = page.viewportSize();
+    await page.setViewportSize(TELEPHONE);
+    await check('narrow', tooWide);
+    await page.setViewportSize(size);
+  }
+
+  /** While `steps` run, the server seems to refuse the requests of that method whose address `matches`. */
+  async refusing(method, matches, steps) {
+    const refuse = (route) =>
+      route.request().method() === method
+        ? route.fulfill({ status: 400, json: { ok: false, error: REFUSAL } })
+        : route.fallback();
+    await this.page.route(matches, refuse);
+    await steps();
+    await this.page.unroute(matches, refuse);
+  }
+
+  /** Presses a button, whose change meets the server's own `refusal`, else one that is made up. */
+  async refused(name, button, place, refusal) {
+    const send = async () => {
+      await button.click();
+      await this.sees(refusal ?? REFUSAL, place.getByRole('alert'));
+    };
+    await (refusal ? send() : this.refusing('POST', '**', send));
+    await this.inspect(`${name} refusing`);
+  }
+
+  /** The open dialog says why it is refused, and keeps what was `typed` (label → text). It is cancelled. */
+  async tryDialog(name, typed = {}, refusal) {
+    const { dialog } = this;
+    await dialog.waitFor();
+    await this.inspect(`dialog ${name} opened`);
+    const fields = Object.entries(typed).map(([label, text]) => [dialog.getByLabel(label).first(), text]);
+    for (const [input, text] of fields) await input.fill(text);
+    await this.refused(`dialog ${name}`, dialog.locator('[type=submit]'), dialog, refusal);
+    for (const [input, text] of fields) assert.equal(await input.inputValue(), text, name);
+    await this.confirm('Cancel');
+  }
 }
 
-/** A test at a board of its own, which ends with nothing in the browser's console. */
+/** A test at a board of its own, which ends with no flaw seen and nothing in the browser's console. */
 export function journey(name, options, steps) {
   test(name, async () => {
     const board = new Board();
     try {
       await board.open(options);
       await steps(board, board.page);
+      assert.deepEqual(board.flaws, []);
       assert.deepEqual(
         board.page.complaints.filter((text) => !NO_FAULT_OF_THE_PAGE.test(text)),
         [],

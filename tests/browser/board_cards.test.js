@@ -119,7 +119,7 @@ journey(
 
     await page.keyboard.press('Control+Enter');
     await board.sees('ONE transaction', page.locator('.theirs'));
-    await board.picture('stale section');
+    await board.inspect('stale section');
     assert.equal(await editor.inputValue(), 'My own steps');
     assert.match(board.card('TS-7'), /ONE transaction/);
 
@@ -164,6 +164,23 @@ journey(
   },
 );
 
+journey('a pasted image stays with its card when that moves to another depth', {}, async (board) => {
+  await board.goTo('card=TS-14');
+  await board.press('Edit Summary');
+  const editor = board.panel.locator('.editor textarea');
+  await board.pasteImage(editor);
+  await until('the link', async () => /!\[pasted/.test(await editor.inputValue()));
+  await board.press('Save');
+  await editor.waitFor({ state: 'detached' });
+  await board.press('More actions');
+  await board.choose('Put under…');
+  await board.dialog.getByLabel('Belongs to').selectOption('');
+  await board.confirm('Move');
+  assert.equal(board.cardFile('TS-14'), 'cards/members/ts-14.md');
+  await until('the image', () => board.panel.locator('.prose img').evaluate((image) => image.naturalWidth));
+  await board.inspect('card with an image');
+});
+
 journey('the page goes on by itself after a restart of the server', {}, async (board, page) => {
   await board.goTo('card=TS-14');
   await board.press('Edit Summary');
@@ -172,7 +189,7 @@ journey('the page goes on by itself after a restart of the server', {}, async (b
   await page.locator('.lost').waitFor();
   await board.press('Save');
   await board.sees('does not answer', board.panel);
-  await board.picture('server lost');
+  await board.inspect('server lost');
 
   await board.serve(new URL(board.url).port);
   await page.locator('.lost').waitFor({ state: 'detached' });
@@ -190,7 +207,7 @@ A List<string> and a \`Map<K, V>\` &amp; "quotes". <script>window.hacked = 2</sc
 
 [run](javascript:window.hacked=3) [coded](&#106;avascript:window.hacked=4) [data](data:text/html,x) <javascript:window.hacked=5>
 ![far](http://tracker.example/pixel.png) ![near](//tracker.example/pixel.png) ![route](/api/ping?x.png) ![up](../../../../tarnvel.yml)
-[fine](https://example.org/page)
+[fine](https://example.org/page) [anchor](#deep)
 
 | a | <b onmouseover="window.hacked=6">b</b> |
 |---|---|
@@ -215,7 +232,7 @@ journey('a hostile card runs nothing and loads nothing', {}, async (board, page)
   await board.tile('TS-14').getByText('<img src=x').click();
   await board.sees('A List<string> and a Map<K, V> & "quotes".', board.panel);
   await board.sees('at the bottom', board.panel);
-  await board.picture('hostile card');
+  await board.inspect('hostile card');
 
   assert.equal(await board.panel.locator('script, iframe, style, img, b').count(), 0);
   const links = await board.panel.locator('.prose a').evaluateAll((all) => all.map((link) => link.href));
@@ -237,7 +254,7 @@ journey(
       for (let number = 100; number < 500; number++) {
         fs.writeFileSync(
           path.join(board.hub, `cards/members/ts-${number}.md`),
-          `---\ncard:\n  key: TS-${number}\n  task: Chore ${number}\n  status: To Do\n---\n`,
+          `---\ncard:\n  key: TS-${number}\n  task: Chore ${number}\n  assignee: mira\n  labels: [mail]\n  status: To Do\n---\n`,
         );
       }
     },
@@ -245,6 +262,28 @@ journey(
   async (board, page) => {
     await board.tile('TS-8').waitFor();
     assert.ok((await page.locator('.tile').count()) < 100);
+
+    // The Tab key passes every card, wherever the window's edge cuts the last one in sight.
+    const lane = board.lane('To Do');
+    for (const height of [700, 740, 780]) {
+      await page.setViewportSize({ width: 1360, height });
+      await page.reload();
+      await lane.locator('a.title').first().focus();
+      const focused = lane.locator('.tile:focus-within');
+      while ((await focused.locator('.key').innerText()) !== 'TS-115') {
+        await lane.locator('.tile:focus-within + .tile').waitFor();
+        for (const _ of ['its menu', 'the next card']) await page.keyboard.press('Tab');
+      }
+    }
+
+    // A card that leaves further up takes neither the place nor the focus away.
+    const focused = page.locator('#card-TS-115');
+    const { y } = await focused.boundingBox();
+    board.edit(board.cardFile('TS-8'), (text) => text.replace(/status: .*/, 'status: In Progress'));
+    await board.lane('In Progress').locator('#card-TS-8').waitFor();
+    await until('the old place', async () => Math.abs((await focused.boundingBox()).y - y) < 2);
+    assert.ok(await isFocused(focused));
+
     await until('the last card', async () => {
       await board
         .lane('To Do')
@@ -253,6 +292,10 @@ journey(
       return board.tile('TS-499').isVisible();
     });
     await until('few cards', async () => (await page.locator('.tile').count()) < 100);
+    await page.locator('#search').fill('chore 10');
+    await until('the matches', () =>
+      board.tile('TS-109').evaluate((tile) => tile.getBoundingClientRect().top > 0),
+    );
   },
 );
 
@@ -328,7 +371,7 @@ journey('what was typed outlives a broken configuration, and its card', {}, asyn
   board.edit('tarnvel.yml', (text) => `${text}\n: [`);
   await refused;
   await board.sees('What you see may be out of date');
-  await board.picture('broken configuration');
+  await board.inspect('broken configuration');
   assert.ok(await isFocused(editor));
   board.edit('tarnvel.yml', () => sound);
   await page.locator('.lost').waitFor({ state: 'detached' });
@@ -337,7 +380,7 @@ journey('what was typed outlives a broken configuration, and its card', {}, asyn
   fs.rmSync(path.join(board.hub, board.cardFile('TS-14')));
   await board.sees('There is no card TS-14');
   await board.sees('An hour of thinking', board.panel);
-  await board.picture('card gone');
+  await board.inspect('card gone');
   page.complaints = page.complaints.filter((text) => !/status of (404|500)/.test(text));
 });
 
@@ -349,8 +392,11 @@ journey('a card that has the key of another one cannot move that one', {}, async
   const shadowed = tiles.filter({ hasText: 'Key used twice' });
   const before = [board.card('TS-14'), board.read(twin)];
   await shadowed.dragTo(board.lane('In Progress'));
-  await board.picture('key used twice');
+  await board.inspect('key used twice');
   await board.tile('TS-8').dragTo(board.lane('In Progress'));
   await until('the other move', () => /status: "?In Progress/.test(board.card('TS-8')));
   assert.deepEqual([board.card('TS-14'), board.read(twin)], before);
+  await board.goTo('layout=list');
+  for (const name of ['Extend a loan', 'A copy'])
+    await page.locator('.outline').getByRole('link', { name }).waitFor();
 });

@@ -27,7 +27,7 @@ journey(
       ['Period', '2026'],
     ])
       await page.getByLabel(label).fill(text);
-    await board.picture('wizard 1');
+    await board.inspect('wizard 1');
     await board.press('Continue');
     await page.getByLabel('Name of the project').fill('Year End');
     assert.equal(await page.getByLabel('Short name').inputValue(), 'year-end');
@@ -35,23 +35,23 @@ journey(
     await page.getByLabel('Folder').fill(board.machine.path('home'));
     await board.press('Continue');
     await board.sees('No repository lies in that folder.');
-    await board.picture('wizard 3');
+    await board.inspect('wizard 3');
     await board.press('Continue');
     await board.press('Add a person');
     await page.keyboard.type('Ines');
     await page.getByLabel('Sign-ins').fill('bank: hunter2');
-    await board.picture('wizard 4');
+    await board.inspect('wizard 4');
     await board.press('Create the hub');
 
     await board.sees('The project id must be');
-    await board.picture('wizard 2 refusing');
+    await board.inspect('wizard 2 refusing');
     await page.getByLabel('Short name').fill('year-end');
     for (const name of ['Continue', 'Continue', 'Create the hub']) await board.press(name);
     await board.sees('Year End is ready');
-    await board.picture('wizard 5');
+    await board.inspect('wizard 5');
     await page.getByRole('link', { name: 'Open the board' }).click();
     await board.sees('No cards yet');
-    await board.picture('board empty');
+    await board.inspect('board empty');
     assert.doesNotMatch(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage])), /hunter2/);
     board.hub = board.machine.path(
       'home',
@@ -78,7 +78,7 @@ journey(
     };
     await handOver();
     await board.sees('This is missing.', board.panel);
-    await board.picture('evidence missing');
+    await board.inspect('evidence missing');
     await page.getByLabel('Proof').fill('cash-count.pdf');
     await page.keyboard.press('Enter');
     await board.sees('Proof: cash-count.pdf', board.panel);
@@ -98,15 +98,20 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
   await board.dialog.getByLabel('Title').fill('Book the workshop');
   const words = board.dialog.getByLabel('Request');
   await words.fill('People want the bench on Saturdays.');
+  assert.ok(
+    await board.pasteImage(words, { 'text/plain': 'A table', 'text/html': '<table>' }),
+    'words stay words',
+  );
   await board.pasteImage(words);
   await board.sees(/pasted-\d+\.png/, board.dialog);
-  await board.picture('new story');
+  await board.inspect('new story');
   await board.confirm('Create story');
   await board.sees('People want the bench on Saturdays.', board.panel.locator('.request'));
   await until('the image', () =>
     board.panel.locator('.attachment img').evaluate((image) => (image.scrollIntoView(), image.naturalWidth)),
   );
-  const [image] = fs.readdirSync(path.join(board.hub, 'cards/_files/ts-20'));
+  const [image, another] = fs.readdirSync(path.join(board.hub, 'cards/_files/ts-20'));
+  assert.equal(another, undefined);
   assert.equal(fs.readFileSync(path.join(board.hub, 'cards/_files/ts-20', image), 'base64'), PNG);
 
   board.plan(
@@ -121,7 +126,9 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
   await board.choose('Plan and create cards…');
   await board.confirm('Start');
   await page.getByLabel('Only trained members').check();
-  await board.picture('question');
+  await board.inspect('question');
+  const question = page.locator('.question');
+  await board.refused('question', question.getByRole('button', { name: 'Answer' }), question);
   await board.press('Answer');
   await board.sees('A calendar for the bench', board.panel);
   assert.match(board.agentLog(), /"Who may book the workshop\?": ?"Only trained members"/);
@@ -140,11 +147,27 @@ journey('a story with a pasted image is planned by the agent, who asks first', {
   await board.choose('Propose cards…');
   await board.confirm('Start');
   await page.getByLabel('Create “Gold taps”').uncheck();
-  await board.picture('proposed cards');
+  await board.inspect('proposed cards');
+  await board.press('Ask for changes');
+  await board.tryDialog('another proposal', { 'What should be different?': 'Nothing golden.' });
+  await board.refused(
+    'proposed cards',
+    board.panel.getByRole('button', { name: 'Create 1 card' }),
+    board.panel,
+  );
   await board.press('Create 1 card');
   await board.sees('List the trained members', board.panel.locator('.children'));
   assert.match(board.card('TS-22'), /Ines keeps the list/);
   assert.ok(!fs.existsSync(path.join(board.hub, board.cardFile('TS-23'))));
+});
+
+journey('a story without cards is planned with two presses', {}, async (board, page) => {
+  board.plan(answerInJson({ cards: [{ title: 'Take card payments' }] }));
+  await page.getByRole('link', { name: /Not planned yet/ }).click();
+  await board.press('Propose cards', board.panel);
+  await board.confirm('Start');
+  await page.getByLabel('Create “Take card payments”').waitFor();
+  assert.equal(await page.locator('.waits', { hasText: 'TS-18' }).count(), 1);
 });
 
 journey('a changed request is judged, and its plan kept', {}, async (board) => {
@@ -160,7 +183,7 @@ journey('a changed request is judged, and its plan kept', {}, async (board) => {
   await board.press('Save');
   await board.sees('Members can reserve by the hour', board.panel.locator('.added'));
   await board.sees('It offers whole days only.', board.panel);
-  await board.picture('scope verdict');
+  await board.inspect('scope verdict');
   await board.press('Keep the plan');
   await board.sees('The plan of TS-6 stays');
   assert.doesNotMatch(board.card('TS-6'), /^ {2}scope:/m);
@@ -187,12 +210,13 @@ journey('a proposed plan is changed before it is approved', {}, async (board, pa
   await board.press('Add material');
   await page.getByLabel('Place').selectOption('repo:toolshed');
   await page.getByLabel('loans.py').check();
-  await board.picture('material');
+  await board.inspect('material');
   await board.confirm('Use 1 file');
   await board.press('Propose a plan');
   await page.getByLabel('Title', { exact: true }).first().fill('Show broken tools');
-  await board.picture('proposed plan');
+  await board.inspect('proposed plan');
   await board.press('Leave out Shop');
+  await board.refused('proposed plan', page.getByRole('button', { name: /^Approve/ }), page);
   await board.press('Approve and create 2 cards');
   await board.tile('TS-21').getByText('Needs TS-20').waitFor();
   assert.match(board.card('TS-20'), /Show broken tools/);
@@ -212,7 +236,7 @@ journey('the chat is steered and stopped', {}, async (board, page) => {
   await board.sees('Two cards are late.', chat);
   await say('Only the desk, please');
   await board.sees('Remark by ines', chat);
-  await board.picture('chat');
+  await board.inspect('chat');
   await until('the remark', () => board.agentLog().includes('Only the desk, please'));
   await board.press('Stop');
   await board.sees('stopped', chat);
@@ -228,24 +252,22 @@ journey('the chat is steered and stopped', {}, async (board, page) => {
 });
 
 journey('a release and its guide are written, read, accepted and published', {}, async (board, page) => {
-  const draft = path.join(board.hub, 'cards/communications/rel-v1.0.md');
-  const write = String.raw`python3 -c "import re,sys; t=open(sys.argv[1]).read(); open(sys.argv[1],'w').write(re.sub(r'<[^!<>][^<>]*>', 'Tools are lent at the desk.', t))" '${draft}'`;
-  board.plan({ run: write }, { say: 'Written.' });
+  board.plan(board.fillsDraft('REL-v1.0', 'Tools are lent at the desk.'), { say: 'Written.' });
   await board.goTo('view=releases');
   await board.press('New release');
   await page.getByLabel('Version').fill('v1.0');
   await page.getByLabel('Include TS-5').uncheck();
-  await board.picture('new release');
+  await board.inspect('new release');
   await board.press('Write the release note');
   await board.press('Review');
   await board.press('Accept', board.panel);
   await board.confirm('Accept');
   await board.press('Close the card');
-  await board.picture('release');
+  await board.inspect('release');
   await board.press('Publish');
   await board.confirm('Publish');
   await board.sees('Went live on');
-  await board.picture('release published');
+  await board.inspect('release published');
   assert.match(board.read('releases/v1.0/index.md'), /Tools are lent at the desk/);
   assert.match(board.card('TS-4'), /releasedIn: \["?v1\.0/);
   assert.doesNotMatch(board.card('TS-5'), /releasedIn/);
@@ -258,17 +280,19 @@ journey('a release and its guide are written, read, accepted and published', {},
       text: '# At the desk\n\nPress **Lend**.\n',
     },
     { run: `dovrask --hub '${board.hub}' guide diff v1.0` },
-    { run: write.replace('rel-v1.0', 'guide-v1.0') },
+    board.fillsDraft('GUIDE-v1.0', 'A chapter on the desk.'),
     { say: 'Written.' },
   );
   await board.press('Write', guide);
   await board.confirm('Start');
   await board.press('Review', guide);
   await board.panel.getByText('Press Lend.').scrollIntoViewIfNeeded();
-  await board.picture('guide');
+  await board.inspect('guide');
   await board.press('Accept', board.panel);
   await board.confirm('Accept');
   await board.press('Close the card');
+  await board.press('Publish', guide);
+  await board.tryDialog('publish the guide');
   await board.press('Publish', guide);
   await board.confirm('Publish');
   await board.sees('Published', guide);
@@ -277,6 +301,7 @@ journey('a release and its guide are written, read, accepted and published', {},
   await page.getByRole('link', { name: 'All releases' }).click();
   await page.getByLabel('Search the published').fill('lent desk');
   await board.sees('Tools are lent at the desk');
+  await board.inspect('releases searched');
 });
 
 journey(
@@ -309,7 +334,7 @@ journey(
     await board.press('Upload');
     await board.sees('There is a file prices.md already.');
     assert.equal(board.read('cards/_files/prices.md'), 'old');
-    await board.picture('upload refusing');
+    await board.inspect('upload refusing');
     await board.confirm('Replace it');
     assert.equal(board.read('cards/_files/prices.md'), 'new');
   },
@@ -317,7 +342,10 @@ journey(
 
 journey('the knowledge base is built and reviewed, and a failed job says why', {}, async (board, page) => {
   board.plan(
-    { write: path.join(board.hub, 'docs/desk.md'), text: '# The desk\n\nVolunteers wear gloves.\n' },
+    {
+      write: path.join(board.hub, 'docs/desk.md'),
+      text: '# The desk\n\nVolunteers wear gloves. See [the rules](lending-rules.md#x).\n',
+    },
     { say: 'Worked in.' },
   );
   await board.goTo('view=knowledge&tab=material');
@@ -326,9 +354,11 @@ journey('the knowledge base is built and reviewed, and a failed job says why', {
   await page.getByText('Waiting to be worked in').waitFor({ state: 'detached' });
   await board.goTo('view=knowledge&doc=desk.md');
   await board.sees('Volunteers wear gloves.');
-  await board.picture('knowledge to review');
+  await board.inspect('knowledge to review');
   await board.press('Accept');
   await board.sees('Accepted');
+  await page.getByRole('link', { name: 'the rules' }).click();
+  await page.getByRole('article', { name: 'lending-rules.md' }).waitFor();
 
   board.plan({ say: 'Starting on it.' }, { exit: 3 });
   await board.goTo('card=TS-14');
@@ -336,6 +366,6 @@ journey('the knowledge base is built and reviewed, and a failed job says why', {
   await board.confirm('Start');
   await board.goTo('view=agent');
   await board.sees('The agent ended without an answer (exit 3)');
-  await board.picture('failed job');
+  await board.inspect('failed job');
   assert.match(board.agentLog(), /implement-ai-card playbook for TS-14/);
 });
