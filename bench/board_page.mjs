@@ -7,7 +7,7 @@
 import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { Machine, launchBrowser, openPage, until } from '../tests/browser/support.js';
+import { Machine, launchBrowser, until } from '../tests/browser/support.js';
 
 const RUNS = 5;
 const cards = process.argv[2] ?? '10000';
@@ -33,6 +33,16 @@ function watch() {
   );
 }
 
+/**
+ * Playwright has the browser keep a decoded copy of every answer, on the page's own thread: a tenth of a second
+ * for a large board, which no person waits for. It has no public switch for that.
+ */
+async function unwatchedPage(browser) {
+  const page = await browser.newPage({ viewport: { width: 1360, height: 860 } });
+  await page._connection.toImpl(page).delegate._mainFrameSession._client.send('Network.disable');
+  return page;
+}
+
 const machine = new Machine();
 const browser = await launchBrowser();
 try {
@@ -42,7 +52,7 @@ try {
   });
   const server = machine.start('--hub', hub, 'board', '--no-open', '--port', '0');
   const url = await until('the server', () => server.printed.match(/http:\S+/)?.[0]);
-  const page = await openPage(browser);
+  const page = await unwatchedPage(browser);
   await page.addInitScript(watch);
 
   const firstCards = [];

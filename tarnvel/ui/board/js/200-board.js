@@ -50,31 +50,37 @@ function filteredCards() {
   });
 }
 
-/** The set of values that cards have for a filter. */
-function filterValues(name) {
-  return derived(`values of ${name}`, [hub], () => {
+/** The set of values that cards have for a filter; the search ends when it has found `enough`. */
+function filterValues(name, enough = Infinity) {
+  return derived(`values of ${name} ${enough}`, [hub], () => {
     const used = new Set();
-    for (const card of hub.work) for (const value of FILTERS[name].of(card)) if (value) used.add(value);
+    for (const card of hub.work) {
+      for (const value of FILTERS[name].of(card)) if (value) used.add(value);
+      if (used.size >= enough) break;
+    }
     return used;
   });
 }
 
 function filterButton(name) {
   const { label, title = (value) => value, order = () => [], optional } = FILTERS[name];
-  const used = filterValues(name);
   const chosen = address[name];
-  if (!chosen && used.size <= (optional ? 0 : 1)) return null;
+  const worthChoosing = optional ? 1 : 2;
+  if (!chosen && filterValues(name, worthChoosing).size < worthChoosing) return null;
   const entry = (text, value) => ({
     label: text,
     checked: (chosen ?? '') === value,
     run: () => go({ [name]: value }),
   });
-  const inOrder = () =>
+  const inOrder = (used) =>
     unique([...order().filter((value) => used.has(value)), ...[...used].sort((a, b) => a.localeCompare(b))]);
   return button([chosen ? `${label}: ${title(chosen)}` : label, icon('down')], null, {
     key: name,
     kind: chosen ? 'chosen' : 'quiet',
-    ...opensMenu(() => [entry('Any', ''), inOrder().map((value) => entry(title(value), value))]),
+    ...opensMenu(() => [
+      entry('Any', ''),
+      inOrder(filterValues(name)).map((value) => entry(title(value), value)),
+    ]),
   });
 }
 
@@ -243,7 +249,8 @@ function cardTile(card) {
 function laneOf(card) {
   const move = !isShadowed(card) && pendingMoves.get(card.key);
   const [name, stage] = move ? [move.name, move.stage] : [card.statusName, card.bucket];
-  return nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
+  const usual = hub.statuses.find((status) => status.name === name && status.stage === stage);
+  return usual ?? nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
 }
 
 function lastFinishedFirst(a, b) {
