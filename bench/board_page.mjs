@@ -69,7 +69,7 @@ try {
   }
 
   // Words that leave most cards, that change all that are in sight, and that leave none.
-  const texts = async (selector) => page.locator(selector).allInnerTexts();
+  const texts = (selector) => page.locator(selector).allInnerTexts();
   const words = [
     (await texts('.tile .title'))[0].slice(0, 12),
     (await texts('.tile .key')).at(-1),

@@ -247,18 +247,19 @@ journey('a hostile card runs nothing and loads nothing', {}, async (board, page)
   );
 });
 
+/** From TS-100 on. */
+function addChores(board, count) {
+  for (let number = 100; number < 100 + count; number++) {
+    fs.writeFileSync(
+      path.join(board.hub, `cards/members/ts-${number}.md`),
+      `---\ncard:\n  key: TS-${number}\n  task: Chore ${number}\n  assignee: mira\n  labels: [mail]\n  status: To Do\n---\n`,
+    );
+  }
+}
+
 journey(
   'a long lane draws what is in sight, and all of it can be reached',
-  {
-    prepare(board) {
-      for (let number = 100; number < 500; number++) {
-        fs.writeFileSync(
-          path.join(board.hub, `cards/members/ts-${number}.md`),
-          `---\ncard:\n  key: TS-${number}\n  task: Chore ${number}\n  assignee: mira\n  labels: [mail]\n  status: To Do\n---\n`,
-        );
-      }
-    },
-  },
+  { prepare: (board) => addChores(board, 400) },
   async (board, page) => {
     await board.tile('TS-8').waitFor();
     assert.ok((await page.locator('.tile').count()) < 100);
@@ -296,6 +297,20 @@ journey(
     await until('the matches', () =>
       board.tile('TS-109').evaluate((tile) => tile.getBoundingClientRect().top > 0),
     );
+  },
+);
+
+journey(
+  'on a large hub a saved change shows while one types on',
+  { prepare: (board) => addChores(board, 2000) },
+  async (board, page) => {
+    await board.goTo('card=TS-8');
+    await page.locator('#set-assignee').fill('olga');
+    await page.getByLabel('Summary', { exact: true }).focus();
+    await until('the new assignee', async () => {
+      await page.keyboard.type('.');
+      return board.tile('TS-8').getByText('olga').isVisible();
+    });
   },
 );
 

@@ -81,11 +81,7 @@ const LARGE_ANSWER = 1_000_000;
 const TYPING_PAUSE_MS = 600;
 let lastTyped = -Infinity;
 addEventListener('input', () => (lastTyped = performance.now()), { capture: true });
-
-async function pauseInTyping() {
-  const rest = () => lastTyped + TYPING_PAUSE_MS - performance.now();
-  while (rest() > 0) await new Promise((resolve) => setTimeout(resolve, rest()));
-}
+const isTyping = () => performance.now() - lastTyped < TYPING_PAUSE_MS;
 
 /** An answer of the server that is kept fresh while the page shows it. */
 class Resource {
@@ -109,22 +105,23 @@ class Resource {
     return !this.#running && performance.now() - this.#loadedAt >= Math.max(pause, rest);
   }
 
-  /** A load under way may have begun before a change, so another one follows it. */
-  load() {
-    if (!this.#running) return (this.#running = this.#fetch().finally(() => (this.#running = null)));
+  /** A load under way may have begun before a change, so another one follows it. Nobody waits for one that is `polled`. */
+  load({ polled = false } = {}) {
+    if (!this.#running) return (this.#running = this.#fetch(polled).finally(() => (this.#running = null)));
     return (this.#queued ??= this.#running.then(() => {
       this.#queued = null;
       return this.load();
     }));
   }
 
-  async #fetch() {
+  async #fetch(polled) {
     const { body, query = () => '', merge = (old, fresh) => fresh, parse = JSON.parse } = this.options;
     const began = performance.now();
     try {
       const text = await request(this.path + query(this.data), body);
       this.#took = [this.#took[1], performance.now() - began];
-      if (text.length > LARGE_ANSWER) await pauseInTyping();
+      while (polled && !this.#queued && text.length > LARGE_ANSWER && isTyping())
+        await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS / 4));
       if (text !== this.#text) this.data = merge(this.data, parse(text));
       this.#text = text;
       this.refusal = null;
@@ -168,7 +165,7 @@ const refresh = () => Promise.all([...shownResources].map((resource) => resource
 
 function poll() {
   if (document.hidden) return;
-  for (const resource of shownResources) if (resource.due) resource.load();
+  for (const resource of shownResources) if (resource.due) resource.load({ polled: true });
 }
 
 /** A file that a person has picked, as the server takes it. */

@@ -20,8 +20,7 @@ function openOverlay(view) {
 /**
  * A form in a dialog. `fields(form)` draws it, `work(values)` is its one action, named `submit` (a text, or a
  * function of the form); it closes when that was not refused. With `draft`, what was typed is kept under that
- * name until it is sent or cancelled: Escape loses nothing. One that is `ready` as it opens takes
- * Enter at once.
+ * name until it is sent or cancelled: Escape loses nothing. One that is `ready` takes Enter at once.
  */
 function openDialog({
   title,

@@ -68,7 +68,9 @@ function workByStory() {
   return derived('work by story', [hub], () => new Map(hub.sections.flatMap(ofSection)));
 }
 
+/** Asked for every card, and nearly all of them spell the name as the table does. */
 const findStatus = (table, word) =>
+  table.find(({ name }) => name === word) ??
   table.find(({ name, aliases = [] }) => [name, ...aliases].some((known) => sameName(known, word)));
 
 /** The statuses and the allowed moves of a card: the hub's, or those of its type. */

@@ -249,8 +249,7 @@ function cardTile(card) {
 function laneOf(card) {
   const move = !isShadowed(card) && pendingMoves.get(card.key);
   const [name, stage] = move ? [move.name, move.stage] : [card.statusName, card.bucket];
-  const usual = hub.statuses.find((status) => status.name === name && status.stage === stage);
-  return usual ?? nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
+  return nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
 }
 
 function lastFinishedFirst(a, b) {
