@@ -88,7 +88,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
 }
 
 /// Why the commit was not shared; "" when it was.
-std::string push(const fs::path& root, double timeout) {
+std::string push(const fs::path& root, double timeout, const std::vector<std::string>& secrets) {
   const GitAnswer upstream = identity::_git(
       {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}, root, LOOKUP_TIMEOUT);
   Args args = {"push", "--quiet"};
@@ -103,7 +103,7 @@ std::string push(const fs::path& root, double timeout) {
     return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
            " s — the commit stays local";
   }
-  return ok(pushed) ? "" : "push failed: " + _failure_text(pushed);
+  return ok(pushed) ? "" : "push failed: " + _failure_text(pushed, secrets);
 }
 
 }  // namespace
@@ -131,15 +131,19 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   result.committed = true;
   const GitAnswer id = identity::_git({"rev-parse", "--short", "HEAD"}, *root, LOOKUP_TIMEOUT);
   if (ok(id)) result.sha = trim(id->out);
-  result.note = push(*root, options.timeout);
+  result.note = push(*root, options.timeout, options.secrets);
   result.pushed = result.note.empty();
   return result;
 }
 
-std::string _failure_text(const GitAnswer& failed) {
+std::string _failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
   if (!failed) return "git did not answer (is git installed and on PATH?)";
   std::string text(trim(decode_lossy(failed->err)));
   if (text.empty()) text = trim(decode_lossy(failed->out));
+  // Before the text is cut, which could leave half of one.
+  for (const std::string& secret : secrets) {
+    if (!secret.empty()) text = replace_all(text, secret, "…");
+  }
 
   std::vector<std::string> all, telling;
   for (std::string_view line : lines_any(text)) {

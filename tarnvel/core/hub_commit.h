@@ -26,6 +26,8 @@ struct CommitOptions {
   std::optional<std::pair<std::string, std::string>> author = std::nullopt;
   /// Seconds for the commit and again for the push.
   double timeout = PUSH_TIMEOUT;
+  /// What must not stand in the note, should the remote quote it.
+  std::vector<std::string> secrets = {};
 };
 
 /// Commits exactly these files (absolute, or relative to the hub; deleted ones too) and pushes the branch.
@@ -33,7 +35,8 @@ struct CommitOptions {
 CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& paths,
                              const std::string& message, const CommitOptions& options = {});
 
-/// What went wrong in a failed run of git, on one line.
-std::string _failure_text(const std::optional<identity::GitResult>& failed);
+/// What went wrong in a failed run of git, on one line, with "…" in place of the `secrets`.
+std::string _failure_text(const std::optional<identity::GitResult>& failed,
+                          const std::vector<std::string>& secrets = {});
 
 }  // namespace tarnvel::hub_commit

@@ -93,6 +93,11 @@ TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
   EXPECT_THAT(refused.note, HasSubstr(" · ! [remote rejected]"));
   EXPECT_TRUE(refused.committed && !refused.pushed);
 
+  const std::string token(300, '%');  // longer than a note
+  folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\necho " + token + " is revoked >&2\nexit 1\n");
+  folder.write("repo/hub/a.md", "secret\n");
+  EXPECT_THAT(note({"a.md"}, {.secrets = {"", token}}), ::testing::Not(HasSubstr("%")));
+
   folder.write("origin.git/hooks/pre-receive", "#!/bin/sh\nsleep 20\n");
   folder.write("repo/hub/a.md", "3\n");
   EXPECT_EQ(note({"a.md"}, {.timeout = 1.5}), "push did not finish within 1 s — the commit stays local");

@@ -22,19 +22,17 @@ namespace {
 constexpr double CLONE_TIMEOUT = 600, GIT_TIMEOUT = 120;  // seconds
 
 /// Git repeats what the cloud says, which may quote the login that it was given.
-std::string without_tokens(std::string text) {
-  for (const Pairing& pairing : read_pairings()) {
-    if (!pairing.token.empty()) text = replace_all(text, pairing.token, "…");
-  }
-  return text;
+std::vector<std::string> tokens() {
+  std::vector<std::string> all;
+  for (const Pairing& pairing : read_pairings()) all.push_back(pairing.token);
+  return all;
 }
 
 /// Why it failed, on one line; "" when it did not.
 std::string git(const std::vector<std::string>& args, const fs::path& folder, double timeout = GIT_TIMEOUT) {
-  std::optional<identity::GitResult> answer = identity::_git(args, folder, timeout);
+  const std::optional<identity::GitResult> answer = identity::_git(args, folder, timeout);
   if (answer && answer->returncode == 0) return "";
-  if (answer) answer->err = without_tokens(answer->err);  // before it is cut
-  return hub_commit::_failure_text(answer);
+  return hub_commit::_failure_text(answer, tokens());
 }
 
 /// Git asks us for the token each time, so that it stands in no address, argument or setting.
@@ -143,10 +141,10 @@ WorkingCopy::Pushed WorkingCopy::push(const std::string& message) const {
   }
   std::string problem;
   if (!changed.empty()) {
-    const auto result =
-        hub_commit::commit_and_push(path_, changed, message, {.author = identity::author(path_)});
+    const auto result = hub_commit::commit_and_push(path_, changed, message,
+                                                    {.author = identity::author(path_), .secrets = tokens()});
     if (!result.committed) return {true, result.note};
-    problem = without_tokens(result.note);
+    problem = result.note;
   } else if (head() != found_head_) {  // the agent has committed itself
     problem = git({"push", "--quiet"}, path_);
   } else {
