@@ -5,7 +5,8 @@
 /// Where the engine may write for a hub.
 ///
 /// Links come with a stranger's clone or with any commit, so nothing is written or deleted through one that
-/// leads out of the hub's repository (without one: out of the hub), or into git's own folder. Any thread.
+/// leads out of the hub's repository (without one: out of the hub), or into git's own folder. Cards
+/// are the exception: a linked section folder is followed. Any thread.
 namespace tarnvel::repository {
 
 /// Whether the path, links followed, keeps to that rule. It need not exist.

@@ -46,7 +46,7 @@ std::string _free_name(const std::string& name, std::vector<std::string>& taken)
 }
 
 bool _write_main_file(const fs::path& file, std::string_view text) {
-  if (repository::may_change(file.parent_path(), file)) return write_if_changed(file, text);
+  if (repository::stays_inside(file.parent_path(), file)) return write_if_changed(file, text);
   throw ValueError(path_text(file) + " is a link that leads out of the repository — remove it");
 }
 

@@ -10,6 +10,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/section_list.h"
 #include "tarnvel/core/sources.h"
 #include "tarnvel/playbooks.h"
@@ -185,7 +186,7 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   result.pack = a.pack_pin;
   for (const config::Section& section : a.sections) check_section_name(section.name);
   for (const char* folder : {"cards", "docs", "tools"}) {
-    if (is_inside(hub / folder, playbooks::find_repo_root(hub).value_or(hub))) continue;
+    if (repository::stays_inside(hub, hub / folder)) continue;
     throw ValueError(path_text(hub / folder) + " is a link that leads out of the repository — remove it");
   }
 

@@ -5,6 +5,7 @@
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/discovery/shared.h"
 #include "tarnvel/core/prompt_parts.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sections.h"
 
 namespace tarnvel::discovery {
@@ -104,7 +105,9 @@ std::string node_material(const Config& cfg, const CardRecord& node) {
   const fs::path folder = cfg.cards / "_files" / safe_name(lower(node.key));
   for (const std::string& name : list_names(folder)) {
     const fs::path file = folder / name;
-    if (is_plain_name(name) && is_file(file) && is_inside(file, cfg.root)) files.push_back(path_text(file));
+    if (is_plain_name(name) && is_file(file) && repository::stays_inside(cfg.root, file)) {
+      files.push_back(path_text(file));
+    }
   }
   return verbatim("the card " + node.key, trim(text)) + listed("Its attachments; read them:", files);
 }
