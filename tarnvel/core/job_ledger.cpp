@@ -39,7 +39,11 @@ void make_way(const fs::path& dir, const std::string& name) {
   std::string aside = name;
   for (int n = 1; is_taken(aside); ++n) aside = name + "~" + std::to_string(n);
   for (const std::string_view ending : {FINAL, OPEN}) {
-    if (is_file(file(name, ending))) rename_entry(file(name, ending), file(aside, ending));
+    const fs::path earlier = file(name, ending);
+    if (!is_file(earlier)) continue;
+    if (const auto error = rename_entry(earlier, file(aside, ending))) {
+      throw_os_error(error.value(), path_text(earlier));
+    }
   }
 }
 

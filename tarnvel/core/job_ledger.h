@@ -18,7 +18,7 @@ namespace tarnvel::job_ledger {
 class JobLedger {
  public:
   /// Writes the open record; that of an earlier job with this id in this month becomes "<job>~1", "~2" and so
-  /// on. `OsError` when its folder cannot be made.
+  /// on. `OsError` when that fails, or its folder cannot be made.
   JobLedger(const fs::path& root, std::string_view org_slug, const Value& job, std::string_view engine = "",
             std::string_view model = "");
 
