@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_templates.h"
@@ -24,7 +22,7 @@ std::string resolve_section(const Config& cfg, std::string_view section) {
 std::string section_folder(const Config& cfg, std::string_view section) {
   // Spelled exactly so: on Windows and macOS the folder "web" answers to "WEB" too.
   const bool there = packs::is_visible_name(section) && is_dir(cfg.cards / section) &&
-                     std::ranges::count(list_names(cfg.cards), section) > 0;
+                     contains(list_names(cfg.cards), section);
   return there ? std::string(section) : resolve_section(cfg, section);
 }
 

@@ -1,4 +1,3 @@
-
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
