@@ -149,7 +149,8 @@ std::tm local_time(std::time_t time) {
 bool is_alive(int pid) {
   if (kill(pid, 0) != 0) return errno == EPERM;
   const std::optional<ProcessRow> row = process_row(pid);
-  return !row || !row->ended;
+  // Without a row it is hidden from us, or was reaped just now.
+  return row ? !row->ended : kill(pid, 0) == 0;
 }
 
 std::optional<double> start_time(int pid) {
