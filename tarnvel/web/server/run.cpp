@@ -10,6 +10,7 @@
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server.h"
 #include "tarnvel/web/server/request.h"
+#include "tarnvel/web/state.h"
 
 namespace tarnvel::server {
 namespace {
@@ -56,6 +57,17 @@ void show(const std::string& url, bool open) {
   if (open && !open_url(url)) std::cerr << "no browser could be started — open that address yourself\n";
 }
 
+/// The first reading of a large hub takes twice as long as later ones: it is done while the browser starts.
+void warm_up(const fs::path& hub) {
+  start_thread("warm-up", [hub] {
+    try {
+      state::board_json(config::load_config(hub));
+    } catch (const Error&) {
+      // the page will ask, and be told
+    }
+  });
+}
+
 void wait_for_interrupt() {
   try {
     Event().wait();
@@ -99,6 +111,7 @@ int run(std::optional<int> port, bool open, const std::optional<fs::path>& hub) 
   write_private(state_file(), json_line(state) + "\n");
   starting.reset();
 
+  if (hub) warm_up(*hub);
   show(url_of(server->port(), guid), open);
   wait_for_interrupt();
   shut_down(*server);
