@@ -149,7 +149,7 @@ TEST_F(Agents, a_bad_agent_ends_its_own_job_only) {
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"kill -SEGV $$", "the agent ended without an answer (exit 139)"},
       {"head -c 100000 /dev/urandom; printf 'Bad \\377 day' >&2", "Bad \uFFFD day"},
-      {"cat /dev/zero", "stopped — the agent flooded its output"},
+      {"cat /dev/zero & cat >/dev/null", "stopped — the agent flooded its output"},
       {"exec sleep 600", "stopped — the agent does not read what it is told"},
   };
   for (const auto& [script, why] : cases) {
