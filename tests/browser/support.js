@@ -79,7 +79,8 @@ export class Machine {
   /** Stops what was started and deletes the folder. */
   async close() {
     await Promise.all([...this.#children].map((child) => child.stop()));
-    fs.rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
+    // An agent that was asked for its version may still write its log; `rmSync` would not look again.
+    await fs.promises.rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
