@@ -109,16 +109,20 @@ function draw() {
   for (const hook of afterDrawing.splice(0)) hook();
 }
 
-let drawingDue = false;
-
-function redraw() {
-  if (drawingDue) return;
-  drawingDue = true;
-  queueMicrotask(() => {
-    drawingDue = false;
-    draw();
-  });
+/** A function that has `work` done when `schedule` says so: once, however often it is called until then. */
+function batched(schedule, work) {
+  let due = false;
+  return () => {
+    if (due) return;
+    due = true;
+    schedule(() => {
+      due = false;
+      work();
+    });
+  };
 }
+
+const redraw = batched(queueMicrotask, draw);
 
 /** Gives the focus to the element of that id, once the next drawing has made it. */
 function focusOn(id) {

@@ -65,16 +65,10 @@ class Excerpt {
 
 /** The element of a long list → what keeps its rows in sight. */
 const followers = new WeakMap();
-let followingDue = false;
 
-function followLongLists() {
-  if (followingDue) return;
-  followingDue = true;
-  requestAnimationFrame(() => {
-    followingDue = false;
-    for (const list of document.querySelectorAll('.long')) followers.get(list)();
-  });
-}
+const followLongLists = batched(requestAnimationFrame, () => {
+  for (const list of document.querySelectorAll('.long')) followers.get(list)();
+});
 
 for (const type of ['scroll', 'focusin']) addEventListener(type, followLongLists, { capture: true });
 

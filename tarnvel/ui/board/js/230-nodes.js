@@ -298,15 +298,18 @@ function proposedBreakdown() {
   return proposal?.status === 'proposed' ? proposal : null;
 }
 
+function proposalFor(node) {
+  const proposal = proposedBreakdown();
+  return proposal && sameName(proposal.key, node.key) ? proposal : null;
+}
+
 /** It has no cards, and none are being thought up or proposed. */
 const awaitsPlanning = (node) =>
-  isUnplanned(node) &&
-  !isRunning(latestJob('breakdown', node.key)) &&
-  !sameName(proposedBreakdown()?.key ?? '', node.key);
+  isUnplanned(node) && !isRunning(latestJob('breakdown', node.key)) && !proposalFor(node);
 
 function breakdownProposal(node) {
-  const proposal = proposedBreakdown();
-  if (!proposal || !sameName(proposal.key, node.key)) return null;
+  const proposal = proposalFor(node);
+  if (!proposal) return null;
   const form = keptForm(`breakdown ${JSON.stringify(proposal)}`, { cards: editableCards(proposal.cards) });
   const chosen = form.values.cards.filter((card) => card.chosen);
   const apply = async () => {
