@@ -44,6 +44,13 @@ TEST_F(Ledger, a_repeated_id_wipes_out_no_record) {
   EXPECT_EQ(record(root, "j1~2").get("prompt").text(), "never ended");
 }
 
+TEST_F(Ledger, a_record_that_cannot_be_set_aside_stays) {
+  open().finish("done");
+  folder.write("ledger/acme/" + month + "/j1~1.json/in the way", "");
+  EXPECT_THROW(open().finish("failed"), OsError);
+  EXPECT_EQ(field("status"), R"("done")");
+}
+
 TEST_F(Ledger, tells_a_whole_job) {
   JobLedger job = open(R"({"id": "j1", "type": "chat", "hub_guid": "g", "requested_by": {"id": 7}})");
   job.on_agent("argv", List{"claude", 1});

@@ -280,6 +280,18 @@ TEST(CreateHub, KeepsFilesThatWereInTheWay) {
   EXPECT_EQ(base.read("SHOPProject/.gitignore"), ignored);
 }
 
+TEST(CreateHub, WritesThroughNoLinkOutOfTheRepositoryOrIntoGitsFolder) {
+  SKIP_WITHOUT_LINKS();
+  for (const char* target : {"elsewhere", "SHOPProject/.git/hooks"}) {
+    const Folder base;
+    make_folders(base / "SHOPProject/.git");
+    make_folders(base / target);
+    fs::create_directory_symlink(base / target, base / "SHOPProject/tools");
+    EXPECT_THROW(create_hub(base.path(), answers()), ValueError) << target;
+    EXPECT_THAT(list_names(base / target), IsEmpty());
+  }
+}
+
 TEST(CreateHub, TellsWhatCouldNotBeSetUp) {
   const Folder base;
   WizardAnswers a = answers();
