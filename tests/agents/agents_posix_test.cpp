@@ -113,7 +113,8 @@ TEST_F(Agents, a_job_shows_its_work_asks_and_ends_without_closing_a_card_or_chan
   post("jobs", {{"message", "Another"}}, 409);
   agent.release();
   const Value asking = poll_until(job, R"("deadline")");
-  EXPECT_THAT(json_line(asking), Not(HasSubstr("🤔")));
+  // Polled anew: the first poll may have read the lines just before the question came.
+  EXPECT_THAT(json_line(get(job)), Not(HasSubstr("🤔")));
   post(job + "/answer",
        {{"id", asking.get("question").get("id")}, {"answers", Map{{"Which database?", "SQLite"}}}});
 
