@@ -5,7 +5,16 @@
 
   const CHART_LIBRARY = new URL('chart.min.js', document.currentScript.src).href;
   const [GREEN, ORANGE, RED, BLUE] = ['#00c853', '#ff9800', '#ff1744', '#2962ff'];
-  const DEVELOPER_COLOURS = ['#3f7bf0', '#e08a1e', '#22a06b', '#9467e0', '#dc5243', '#1aa3b8', '#d257a5', '#848b99'];
+  const DEVELOPER_COLOURS = [
+    '#3f7bf0',
+    '#e08a1e',
+    '#22a06b',
+    '#9467e0',
+    '#dc5243',
+    '#1aa3b8',
+    '#d257a5',
+    '#848b99',
+  ];
   const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
   const DAY_MS = 86_400_000;
 
@@ -98,16 +107,25 @@
 
   function percentage(value, low, high) {
     const span = Object.assign(document.createElement('span'), { textContent: `${fixed(value, 0)}%` });
-    span.setAttribute('style', `color:${value >= high ? GREEN : value >= low ? ORANGE : RED};font-weight:700`);
+    span.setAttribute(
+      'style',
+      `color:${value >= high ? GREEN : value >= low ? ORANGE : RED};font-weight:700`,
+    );
     return span;
   }
 
   /** What stands in a developer's row. An open end (`to` null) counts workdays up to today. */
   function matrixCells(data, name, { from, to }) {
     const days = Object.keys(data.series[name]);
-    const tallies = days.filter((day) => day >= from && (!to || day <= to)).map((day) => data.series[name][day]);
+    const tallies = days
+      .filter((day) => day >= from && (!to || day <= to))
+      .map((day) => data.series[name][day]);
     const { finished, spent, est } = total(tallies);
-    const workdays = Math.max(workdaysBetween(from > days[0] ? from : days[0], to ?? today()), tallies.length, 1);
+    const workdays = Math.max(
+      workdaysBetween(from > days[0] ? from : days[0], to ?? today()),
+      tallies.length,
+      1,
+    );
     const capacity = workdays * data.hoursPerDay;
     const daily = tallies.filter((tally) => tally[1] > 0).map((tally) => (100 * tally[2]) / tally[1]);
     return [
@@ -185,7 +203,11 @@
       value: (sum) => (sum.spent > 0 ? (100 * sum.est) / sum.spent : null),
       guide: () => 100,
     },
-    '-chart-tickets': { title: 'Tickets finished', unit: '', value: (sum, workdays) => sum.finished / workdays },
+    '-chart-tickets': {
+      title: 'Tickets finished',
+      unit: '',
+      value: (sum, workdays) => sum.finished / workdays,
+    },
     '-chart-hours': {
       title: 'Hours booked',
       unit: 'h',
@@ -200,7 +222,15 @@
 
   function line(label, values, colour, more = {}) {
     const pointRadius = values.length > 60 ? 1.5 : 3;
-    return { label, data: values, borderColor: colour, backgroundColor: colour, borderWidth: 2, pointRadius, ...more };
+    return {
+      label,
+      data: values,
+      borderColor: colour,
+      backgroundColor: colour,
+      borderWidth: 2,
+      pointRadius,
+      ...more,
+    };
   }
 
   function newChart(canvas, title, unit) {
@@ -216,7 +246,10 @@
         clip: 8,
         interaction: { mode: 'index', intersect: false },
         scales: {
-          x: { grid: { display: false, borderColor: gridColour() }, ticks: { maxRotation: 0, autoSkipPadding: 24 } },
+          x: {
+            grid: { display: false, borderColor: gridColour() },
+            ticks: { maxRotation: 0, autoSkipPadding: 24 },
+          },
           y: {
             beginAtZero: true,
             grace: '5%',
@@ -250,7 +283,8 @@
     ];
     if (deadlineIdx !== null) {
       // On the line, so that it shows how much is left on that day.
-      const left = actual[deadlineIdx] ?? projected[deadlineIdx] ?? actual.findLast((value) => value !== null);
+      const left =
+        actual[deadlineIdx] ?? projected[deadlineIdx] ?? actual.findLast((value) => value !== null);
       const mark = { pointStyle: 'rectRot', pointRadius: 7, pointHoverRadius: 8, order: -1 };
       const values = labels.map((_, i) => (i === deadlineIdx ? left : null));
       datasets.push(line('Deadline', values, DEVELOPER_COLOURS[4], mark));
@@ -294,7 +328,9 @@
   let library;
   function loadLibrary() {
     library ??= new Promise((onload, onerror) => {
-      document.head.append(Object.assign(document.createElement('script'), { src: CHART_LIBRARY, onload, onerror }));
+      document.head.append(
+        Object.assign(document.createElement('script'), { src: CHART_LIBRARY, onload, onerror }),
+      );
     });
     return library;
   }

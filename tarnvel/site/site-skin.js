@@ -13,12 +13,15 @@
   // Shown inside a frame of the board, the site leaves header and footer to the page around it.
   if (window.self !== window.top) document.documentElement.classList.add('tarnvel-shell');
 
-  document.querySelector('link[rel="icon"]')?.setAttribute('href', new URL('logo.png', document.currentScript.src));
+  document
+    .querySelector('link[rel="icon"]')
+    ?.setAttribute('href', new URL('logo.png', document.currentScript.src));
 
   /** Bars of ten characters become drawn ones; the figure behind each says the same in words. */
   function drawBars() {
     for (const code of document.querySelectorAll('.md-typeset code')) {
-      const figure = /^[█░]{10}$/.test(code.textContent) && code.nextElementSibling?.textContent.match(/^(\d+)%$/);
+      const figure =
+        /^[█░]{10}$/.test(code.textContent) && code.nextElementSibling?.textContent.match(/^(\d+)%$/);
       if (!figure) continue;
       const bar = Object.assign(document.createElement('span'), { className: 'tarnvel-bar' });
       bar.style.setProperty('--filled', `${Math.min(figure[1], 100)}%`);

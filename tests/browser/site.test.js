@@ -15,7 +15,8 @@ const IN_REVIEW = 'lending/lend-without-the-paper-book/hand-out-and-take-back-to
 /** The theme makes a data island anew as a plain script when it changes the page. */
 const NO_FAULT_OF_OURS = /Unexpected token ':'/;
 
-const filesBelow = (folder) => fs.readdirSync(folder, { recursive: true }).map((name) => path.join(folder, name));
+const filesBelow = (folder) =>
+  fs.readdirSync(folder, { recursive: true }).map((name) => path.join(folder, name));
 
 function write(hub, name, text) {
   fs.mkdirSync(path.dirname(path.join(hub, name)), { recursive: true });
@@ -34,9 +35,15 @@ async function useFreePort(hub) {
 }
 
 const rowsOf = (table) =>
-  table.evaluate(({ tBodies }) => [...tBodies[0].rows].map((row) => [...row.cells].map((cell) => cell.textContent.trim())));
+  table.evaluate(({ tBodies }) =>
+    [...tBodies[0].rows].map((row) => [...row.cells].map((cell) => cell.textContent.trim())),
+  );
 
-const answers = (url) => fetch(url).then((reply) => reply.text(), () => '');
+const answers = (url) =>
+  fetch(url).then(
+    (reply) => reply.text(),
+    () => '',
+  );
 
 /** Builds the site, and expects every link, image, script and style sheet in it to lead somewhere. */
 function build(machine, hub) {
@@ -45,7 +52,8 @@ function build(machine, hub) {
   for (const page of filesBelow(path.join(hub, 'site')).filter((file) => /(?<!404)\.html$/.test(file))) {
     for (const [, address] of fs.readFileSync(page, 'utf8').matchAll(/<\w[^<>]* (?:href|src)="([^"#]+)/g)) {
       if (address.startsWith('https://squidfunk.github.io/')) continue;
-      if (!fs.existsSync(path.resolve(path.dirname(page), decodeURIComponent(address)))) dead.push(`${page}: ${address}`);
+      if (!fs.existsSync(path.resolve(path.dirname(page), decodeURIComponent(address))))
+        dead.push(`${page}: ${address}`);
     }
   }
   assert.deepEqual(dead, []);
@@ -92,8 +100,16 @@ describe('a built site has no dead link', () => {
     assert.match(build(machine, hub)('index.html'), /no deadline set/);
     write(hub, 'cards/a (1)/no yaml.md', '---\ncard: [\n---\n# One\n');
     write(hub, 'cards/a (1)/latin.md', Buffer.from('---\ncard: {key: L-1}\n---\n# Straße\n', 'latin1'));
-    write(hub, 'cards/a (1)/odd.md', '---\ntitle: 5\nme: &me [*me]\ncard: {key: O-1, spentHours: .inf, 2025-01-01: x}\n---\n');
-    write(hub, 'cards/a (1)/ü #1.md', '---\ncard: {key: "G|1", task: Good}\n---\n# Good\n[Plan](../../docs/README.md)\n');
+    write(
+      hub,
+      'cards/a (1)/odd.md',
+      '---\ntitle: 5\nme: &me [*me]\ncard: {key: O-1, spentHours: .inf, 2025-01-01: x}\n---\n',
+    );
+    write(
+      hub,
+      'cards/a (1)/ü #1.md',
+      '---\ncard: {key: "G|1", task: Good}\n---\n# Good\n[Plan](../../docs/README.md)\n',
+    );
     write(hub, 'cards/a (1)/huge.md', `---\ncard: {key: H-1, spentHours: ${'9'.repeat(400)}}\n---\n`);
     write(hub, 'cards/a (1)/link.md', '# Link\n[To](http://[host/) <b onclick=x()>it</b>\n');
     write(hub, 'cards/a (1)/deep.md', `${'- '.repeat(1500)}a\n`);
@@ -173,7 +189,10 @@ Rules.
         const [sitemap] = await Promise.all([page.waitForResponse(/sitemap\.xml$/), page.goto(url)]);
         await sitemap.finished();
         await steps(page);
-        assert.deepEqual(page.complaints.filter((text) => !NO_FAULT_OF_OURS.test(text)), []);
+        assert.deepEqual(
+          page.complaints.filter((text) => !NO_FAULT_OF_OURS.test(text)),
+          [],
+        );
       } finally {
         await page.context().close();
       }
@@ -192,7 +211,11 @@ Rules.
     const text = await page.locator('article').innerText();
     const [, left, total, needed] = summary.match(/(\S+h) of (\S+h) left · (\S+) workdays needed/);
     const [, days, finish] = summary.match(/by (\d+) days? — forecast finish (.*)/);
-    for (const figure of [`remaining ${left} ≈ ${needed} working days; forecast finish ${finish}`, `estimate: ${total}`, `by ${days} days`]) {
+    for (const figure of [
+      `remaining ${left} ≈ ${needed} working days; forecast finish ${finish}`,
+      `estimate: ${total}`,
+      `by ${days} days`,
+    ]) {
       assert.ok(text.includes(figure), figure);
     }
     const rows = await rowsOf(page.locator('table').first());
@@ -211,24 +234,47 @@ Rules.
       await way();
       await page.getByRole('button', { name: 'Last 3 days', pressed: true }).waitFor();
       await press(page, 'All time');
-      assert.deepEqual((await rowsOf(matrix)).map((cells) => cells.join('')), written);
+      assert.deepEqual(
+        (await rowsOf(matrix)).map((cells) => cells.join('')),
+        written,
+      );
     }
 
     const { series } = JSON.parse(served.match(/\{"users":[^<]*/)[0]);
     await press(page, 'Custom');
-    for (const end of ['from', 'to']) await page.getByLabel(end, { exact: true }).fill(Object.keys(series.tomas)[0]);
+    for (const end of ['from', 'to'])
+      await page.getByLabel(end, { exact: true }).fill(Object.keys(series.tomas)[0]);
     const [mira, tomas] = await rowsOf(matrix);
     assert.equal(mira[1], '0');
-    assert.deepEqual(tomas, ['tomas', '1', '6h / 5h', '120%', '120%', '1.0', '5.0h', '125%', '150%', '1 of 1']);
+    assert.deepEqual(tomas, [
+      'tomas',
+      '1',
+      '6h / 5h',
+      '120%',
+      '120%',
+      '1.0',
+      '5.0h',
+      '125%',
+      '150%',
+      '1 of 1',
+    ]);
   });
 
   visit('draws the charts', async (page) => {
-    const drawn = () => page.evaluate(() => [...document.querySelectorAll('canvas')].map((canvas) => {
-      const chart = window.Chart?.getChart(canvas);
-      const blank = Object.assign(document.createElement('canvas'), { width: canvas.width, height: canvas.height });
-      const inked = canvas.toDataURL() !== blank.toDataURL();
-      return chart && inked ? { points: chart.data.labels.length, lines: chart.data.datasets.map((line) => line.label) } : null;
-    }));
+    const drawn = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('canvas')].map((canvas) => {
+          const chart = window.Chart?.getChart(canvas);
+          const blank = Object.assign(document.createElement('canvas'), {
+            width: canvas.width,
+            height: canvas.height,
+          });
+          const inked = canvas.toDataURL() !== blank.toDataURL();
+          return chart && inked
+            ? { points: chart.data.labels.length, lines: chart.data.datasets.map((line) => line.label) }
+            : null;
+        }),
+      );
     assert.equal(await page.evaluate(() => typeof Chart), 'undefined');
     for (let round = 0; round < 2; round++) {
       await follow(page, 'Daily efficiency', 'Daily efficiency');
@@ -243,14 +289,18 @@ Rules.
   });
 
   visit('remembers the view', async (page) => {
-    const open = (count) => until(`${count} open folds`, async () => (await page.locator('details[open]').count()) === count);
+    const open = (count) =>
+      until(`${count} open folds`, async () => (await page.locator('details[open]').count()) === count);
     await page.getByText('To Do (').click();
     await follow(page, 'X-2', 'Folded');
     await page.getByRole('button', { name: 'Manager view', pressed: true }).waitFor();
     await open(0);
     await press(page, 'Developer view');
     await open(2);
-    assert.deepEqual(await rowsOf(page.locator('table')), [['2025-03-02', 'second'], ['2025-03-01', 'first']]);
+    assert.deepEqual(await rowsOf(page.locator('table')), [
+      ['2025-03-02', 'second'],
+      ['2025-03-01', 'first'],
+    ]);
     await page.reload();
     await open(2);
     await press(page, 'Manager view');
@@ -267,7 +317,8 @@ Rules.
   });
 
   visit('runs nothing that a card says', async (page) => {
-    const unharmed = async () => assert.equal(await page.locator('[data-hacked], [onerror], [onclick], iframe').count(), 0);
+    const unharmed = async () =>
+      assert.equal(await page.locator('[data-hacked], [onerror], [onclick], iframe').count(), 0);
     await unharmed();
     await page.goto(`${url}odd/hostile.html`);
     await page.getByText("Returns List<string> from a <textarea> for <the person's name>.").waitFor();
@@ -275,22 +326,42 @@ Rules.
     assert.equal(await page.locator('[data-key]').getAttribute('data-key'), `X-1${MARKUP}`);
     await press(page, 'Accept');
     await page.getByText('Open this card on the local board').waitFor();
-    assert.deepEqual(await page.getByAltText('Screen').evaluate((img) => [img.naturalWidth, img.width]), [1, 120]);
+    assert.deepEqual(
+      await page.getByAltText('Screen').evaluate((img) => [img.naturalWidth, img.width]),
+      [1, 120],
+    );
     await page.getByRole('textbox', { name: 'Search' }).click();
     await page.keyboard.type('onerror');
     // The search answers only keys that are pressed after it has read its index.
-    await until('a result', async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()));
+    await until(
+      'a result',
+      async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()),
+    );
     await unharmed();
   });
 
   for (const colorScheme of ['light', 'dark']) {
-    visit(`has no barriers in ${colorScheme}`, async (page) => {
-      for (const name of ['index.html', 'efficiency.html', 'daily-efficiency.html', 'odd/folded.html', IN_REVIEW]) {
-        await page.goto(url + name);
-        // The theme's search box is not ours to name.
-        assert.deepEqual((await barriers(page)).filter((line) => !line.includes('md-search')), [], name);
-      }
-    }, { colorScheme });
+    visit(
+      `has no barriers in ${colorScheme}`,
+      async (page) => {
+        for (const name of [
+          'index.html',
+          'efficiency.html',
+          'daily-efficiency.html',
+          'odd/folded.html',
+          IN_REVIEW,
+        ]) {
+          await page.goto(url + name);
+          // The theme's search box is not ours to name.
+          assert.deepEqual(
+            (await barriers(page)).filter((line) => !line.includes('md-search')),
+            [],
+            name,
+          );
+        }
+      },
+      { colorScheme },
+    );
   }
 
   test('follows the cards, comes to rest, and ends with Ctrl-C', async () => {
@@ -300,38 +371,54 @@ Rules.
     assert.equal(await answers(url), '');
 
     // A build that wrote anything here would set off the next one.
-    const times = () => filesBelow(path.join(hub, 'cards')).map((file) => `${file} ${fs.statSync(file).mtimeMs}`);
+    const times = () =>
+      filesBelow(path.join(hub, 'cards')).map((file) => `${file} ${fs.statSync(file).mtimeMs}`);
     const earlier = times();
     machine.run('--hub', hub, 'site', 'build');
     assert.deepEqual(times(), earlier);
   });
 });
 
-journey('Accept on the site opens that decision on the board', { prepare: (board) => useFreePort(board.hub) }, async (board, page) => {
-  const opened = async (action) => (await Promise.all([page.context().waitForEvent('page'), action()]))[0];
-  const site = await opened(() => board.press('Dashboards'));
-  await site.locator('.tarnvel-bar').first().waitFor();
-  const { sections } = await (await fetch(`${board.url.replace('/hub/', '/api/hub/')}/board`)).json();
-  assert.deepEqual(
-    (await rowsOf(site.locator('table').first())).map((cells) => cells.slice(0, 9).join()),
-    sections.map(({ title, stats: s }) =>
-      [title, s.total, s.todo, s.inprog, s.totest, s.revise, s.done, `${+s.est_left.toFixed(1)}h`, `${s.wpct}%`].join()),
-  );
-  await site.getByRole('link', { name: 'TS-5', exact: true }).click();
-  await site.locator('[data-key][data-bound]').waitFor();
-  await site.getByPlaceholder('Review comment').fill('Fine & dandy, 100% #1');
-  await site.getByPlaceholder('Your name').fill('Jo');
+journey(
+  'Accept on the site opens that decision on the board',
+  { prepare: (board) => useFreePort(board.hub) },
+  async (board, page) => {
+    const opened = async (action) => (await Promise.all([page.context().waitForEvent('page'), action()]))[0];
+    const site = await opened(() => board.press('Dashboards'));
+    await site.locator('.tarnvel-bar').first().waitFor();
+    const { sections } = await (await fetch(`${board.url.replace('/hub/', '/api/hub/')}/board`)).json();
+    assert.deepEqual(
+      (await rowsOf(site.locator('table').first())).map((cells) => cells.slice(0, 9).join()),
+      sections.map(({ title, stats: s }) =>
+        [
+          title,
+          s.total,
+          s.todo,
+          s.inprog,
+          s.totest,
+          s.revise,
+          s.done,
+          `${+s.est_left.toFixed(1)}h`,
+          `${s.wpct}%`,
+        ].join(),
+      ),
+    );
+    await site.getByRole('link', { name: 'TS-5', exact: true }).click();
+    await site.locator('[data-key][data-bound]').waitFor();
+    await site.getByPlaceholder('Review comment').fill('Fine & dandy, 100% #1');
+    await site.getByPlaceholder('Your name').fill('Jo');
 
-  const sendingBack = await opened(() => site.getByRole('button', { name: 'Revise' }).click());
-  assert.equal(await sendingBack.locator('dialog[open] textarea').inputValue(), 'Fine & dandy, 100% #1');
-  await sendingBack.close();
+    const sendingBack = await opened(() => site.getByRole('button', { name: 'Revise' }).click());
+    assert.equal(await sendingBack.locator('dialog[open] textarea').inputValue(), 'Fine & dandy, 100% #1');
+    await sendingBack.close();
 
-  const decision = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
-  await site.getByText('Confirm it on the board.').waitFor();
-  const dialog = decision.locator('dialog[open]', { hasText: 'TS-5' });
-  assert.equal(await dialog.getByLabel('Your name').inputValue(), 'Jo');
-  assert.match(board.card('TS-5'), /status: To Test/);
-  await dialog.getByRole('button', { name: 'Accept' }).click();
-  await until('the closed card', () => /status: Done/.test(board.card('TS-5')));
-  assert.match(board.card('TS-5'), /ACCEPTED.*Jo/);
-});
+    const decision = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
+    await site.getByText('Confirm it on the board.').waitFor();
+    const dialog = decision.locator('dialog[open]', { hasText: 'TS-5' });
+    assert.equal(await dialog.getByLabel('Your name').inputValue(), 'Jo');
+    assert.match(board.card('TS-5'), /status: To Test/);
+    await dialog.getByRole('button', { name: 'Accept' }).click();
+    await until('the closed card', () => /status: Done/.test(board.card('TS-5')));
+    assert.match(board.card('TS-5'), /ACCEPTED.*Jo/);
+  },
+);
