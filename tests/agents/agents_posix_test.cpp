@@ -44,7 +44,9 @@ class Agents : public ::testing::Test {
   }
 
   void start_board() {
-    const fs::path program = own_program().parent_path().parent_path() / "bin/dovrask";
+    const std::string named = env("TARNVEL_PROGRAM");
+    const fs::path program =
+        named.empty() ? own_program().parent_path().parent_path() / "bin/dovrask" : fs::path(named);
     board.emplace(
         std::vector<std::string>{program, "--hub", folder / "hub", "board", "--no-open", "--port", "0"});
     const std::string line = board->read_line().value_or("");

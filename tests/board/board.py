@@ -42,6 +42,8 @@ class BoardTest(unittest.TestCase):
 
     AGENT = "no-such-program"
     maxDiff = None
+    complaints = ""
+    """What the server prints of its own troubles, as a pattern."""
 
     def setUp(self):
         self.folder = Path(tempfile.mkdtemp(prefix="tarnvel-board-")).resolve()
@@ -73,7 +75,8 @@ class BoardTest(unittest.TestCase):
     def stop(self):
         self.server.send_signal(signal.SIGINT)
         complaints = self.server.communicate(timeout=PATIENCE)[1]
-        self.assertEqual((self.server.returncode, complaints), (0, ""))
+        self.assertEqual(self.server.returncode, 0, complaints)
+        self.assertRegex(complaints, f"^{self.complaints}$")
 
     def call(self, *words, cwd=None):
         done = subprocess.run(words, cwd=cwd or self.hub, env=self.env, capture_output=True, text=True)
@@ -86,12 +89,16 @@ class BoardTest(unittest.TestCase):
         return self.call("git", "rev-parse", "HEAD").strip()
 
     def request(self, method, path, body, status):
+        """Any answer but a failure of the server will do when the status is None."""
         connection = http.client.HTTPConnection("127.0.0.1", int(self.port), timeout=PATIENCE)
         connection.request(method, f"/api/hub/{self.guid}/{path}", body, {"Content-Type": "application/json"})
         response = connection.getresponse()
         reply = json.load(response)
         connection.close()
-        self.assertEqual(response.status, status, f"{method} {path}: {reply}")
+        if status:
+            self.assertEqual(response.status, status, f"{method} {path}: {reply}")
+        else:
+            self.assertLess(response.status, 500, f"{method} {path}: {reply}")
         return reply
 
     def get(self, path, status=200):

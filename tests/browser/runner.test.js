@@ -6,7 +6,7 @@ import http from 'node:http';
 import path from 'node:path';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
-import { Machine, SOURCES, barriers, launchBrowser, openPage, until } from './support.js';
+import { Machine, SOURCES, barriers, freePort, launchBrowser, openPage, until } from './support.js';
 
 const COMPANY = 'Acme <b>& Sons</b>';
 
@@ -30,26 +30,22 @@ async function startCloud() {
     response.writeHead(status).end(JSON.stringify(reply));
   });
   await once(cloud.server.listen(0, '127.0.0.1'), 'listening');
+  // A test that fails ends all the same.
+  cloud.server.unref();
   cloud.url = `http://127.0.0.1:${cloud.server.address().port}`;
   return cloud;
 }
 
-async function freePort() {
-  const server = http.createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
-  await once(server.close(), 'close');
-  return port;
-}
-
 test('a person connects the computer, pauses it, mends it and quits', async (t) => {
-  const [cloud, browser, port] = await Promise.all([startCloud(), launchBrowser(), freePort()]);
+  const browser = await launchBrowser();
+  t.after(() => browser.close());
+  const [cloud, port] = await Promise.all([startCloud(), freePort()]);
   const machine = new Machine({
     TARNVEL_CLAUDE: path.join(SOURCES, 'tests/fake_agent.py'),
     TARNVEL_RUNNER_POLL: '0.1',
     TARNVEL_NO_WINDOW: '1',
   });
-  t.after(() => Promise.all([browser.close(), machine.close().then(() => cloud.server.close())]));
+  t.after(() => machine.close());
   const file = (name) => machine.path('registry', name);
   const settings = () => JSON.parse(fs.readFileSync(file('machine.json')));
 

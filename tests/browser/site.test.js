@@ -1,12 +1,10 @@
 // Who does not work on the board reads the dashboard site: the real MkDocs, and its pages in a browser.
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import fs from 'node:fs';
-import net from 'node:net';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { PNG, journey } from './board.js';
-import { Machine, barriers, launchBrowser, openPage, until } from './support.js';
+import { Machine, barriers, freePort, launchBrowser, openPage, until } from './support.js';
 
 const browser = await launchBrowser();
 after(() => browser.close());
@@ -25,10 +23,7 @@ function write(hub, name, text) {
 
 /** Gives the hub's site a port that nobody uses; its address. */
 async function useFreePort(hub) {
-  const server = net.createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
-  await once(server.close(), 'close');
+  const port = await freePort();
   const config = fs.readFileSync(path.join(hub, 'tarnvel.yml'), 'utf8');
   write(hub, 'tarnvel.yml', config.replace(/^ {2}port: \d+/m, `  port: ${port}`));
   return `http://127.0.0.1:${port}/`;

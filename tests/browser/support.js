@@ -4,13 +4,14 @@ import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
 import { createRequire } from 'node:module';
+import net from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 export const SOURCES = path.resolve(fileURLToPath(import.meta.url), '../../..');
-export const PROGRAM = path.join(process.env.TARNVEL_BUILD, 'bin/dovrask');
+export const PROGRAM = process.env.TARNVEL_PROGRAM ?? path.join(process.env.TARNVEL_BUILD, 'bin/dovrask');
 /** Only a failing test waits this long. */
 const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 
@@ -23,6 +24,15 @@ export async function until(what, condition) {
     if (result) return result;
   }
   assert.fail(`waited in vain for ${what}`);
+}
+
+/** A port that nobody listens on. */
+export async function freePort() {
+  const server = net.createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  await new Promise((closed) => server.close(closed));
+  return port;
 }
 
 /** A folder with a home and a hub registry of its own, and no agent program unless `env` names one. */
