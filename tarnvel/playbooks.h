@@ -80,13 +80,14 @@ class ContentMissing : public RuntimeError {
 std::string stub_skill(const Config& cfg, std::string_view name);
 std::string agents_skill(const Config& cfg, std::string_view name);
 std::string render_skill(const Config& cfg, std::string_view name, std::optional<bool> no_code_quotes = {});
-/// What an agent is to follow: the skill without front matter and marker. `LookupError` for an unknown name;
-/// `ContentMissing` or `content::ContentUnavailable` when there is no procedure.
+/// What an agent is to follow: the skill without front matter and marker, and where the code lies on this
+/// machine. `LookupError` for an unknown name; `ContentMissing` or `content::ContentUnavailable` when there
+/// is no procedure.
 std::string render_playbook(const Config& cfg, std::string_view name,
                             std::optional<bool> no_code_quotes = {});
 
-/// The status in which agents leave a card of that type to a person: the first of the review stage, in a hub
-/// without one the first of work in progress.
+/// The status in which agents leave a card of that type to a person; "" when it has none for review, and
+/// stays as it is.
 std::string handover_status(const Config& cfg, std::string_view type = "");
 
 /// Makes the full text of a role's skill, up to the end of the procedure.

@@ -165,6 +165,12 @@ std::optional<std::string> edited(std::string text, const std::string& tool, con
   return text;
 }
 
+/// Whether two versions of the words were merged and nobody has chosen between all of them yet.
+bool to_be_merged(std::string_view words) {
+  static const Pattern MARK_RE("^(?:<{7} |={7}$|>{7} )", Pattern::MULTILINE);
+  return MARK_RE.contains(words);
+}
+
 bool is_closed(const config::Config& cfg, const Value& card) {
   return cfg.status_entry(card.get("status"), trimmed_text(card.get("type"))).stage == "done";
 }
@@ -178,8 +184,8 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
   if (!old_front || !new_text) return std::nullopt;
 
   const auto words = request::request_section(old_text);
-  const bool unwritten = words && request::still_to_be_written(words->block);
-  if (!unwritten && request::request_changed(old_text, *new_text)) {
+  const bool open = words && (request::still_to_be_written(words->block) || to_be_merged(words->block));
+  if (!open && request::request_changed(old_text, *new_text)) {
     return "The 📝 Request holds the manager's own words: leave it as it is, and put your restatement under "
            "🤖 Reading back.";
   }
@@ -189,8 +195,9 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
   const Value old_card = yaml_load(old_front->yaml).get("card"),
               card = yaml_load(new_front->yaml).get("card");
   if (!is_closed(cfg, old_card) && is_closed(cfg, card)) {
-    return "Only people close cards: set this one to " +
-           playbooks::handover_status(cfg, trimmed_text(card.get("type"))) + ".";
+    const std::string status = playbooks::handover_status(cfg, trimmed_text(card.get("type")));
+    return "Only people close cards: " +
+           (status.empty() ? "leave the status as it is." : "set this one to " + status + ".");
   }
   return std::nullopt;
 }

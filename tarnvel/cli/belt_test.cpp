@@ -89,6 +89,11 @@ TEST_F(BeltEdits, keep_the_words_of_the_manager) {
   EXPECT_EQ(replacement("_To be written by the manager, in their own words._", "Make it red."), "");
   hub.write(CARD, replace_all(text, "key: K-1", "key: [K-1"));
   EXPECT_NE(replacement("it blue.", "it red."), "") << "a broken card keeps them too";
+  hub.write(CARD, replace_all(text, "Make it blue.",
+                              "<<<<<<< HEAD\nMake it blue.\n=======\nMake it red.\n>>>>>>> 1a2b3c4"));
+  EXPECT_EQ(replacement("<<<<<<< HEAD\nMake it blue.\n=======\n", ""), "") << "a conflict must be mended";
+  hub.write(CARD, replace_all(text, "Make it blue.", "Make it red.\n>>>>>>> 1a2b3c4"));
+  EXPECT_EQ(replacement("\n>>>>>>> 1a2b3c4", ""), "");
   hub.write("docs/k-1.md", text);
   EXPECT_EQ(refusal("Write", {{"content", "gone"}}, "docs/k-1.md"), "");
 }
@@ -107,7 +112,7 @@ TEST_F(BeltEdits, leave_closing_to_people) {
       "lifecycle:\n  statuses:\n    - {name: Open, stage: backlog}\n    - {name: Doing, stage: active}\n"
       "    - {name: Again, stage: rework}\n    - {name: Over, stage: closed}\n");
   EXPECT_EQ(replacement("status: To Test", "status: Over"),
-            "Only people close cards: set this one to Doing.");
+            "Only people close cards: leave the status as it is.");
   hub.write("tarnvel.yml", "- broken");
   EXPECT_THROW(replacement("status: To Test", "status: Done"), config::ConfigError);
 }

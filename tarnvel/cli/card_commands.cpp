@@ -58,10 +58,14 @@ int classify(const Call& call) {
     throw ValueError(card->key + " is a " + cfg.tier_label(card->type) +
                      " node — classify the cards below it");
   }
-  mutate::edit_card(
-      card->path, {{"changeClass", kind}, {"userFacing", user_facing}},
-      {.log = change_class::log_line(kind, user_facing), .valid_change_kinds = change_class::kinds_of(&cfg)});
-  std::cout << "✔ " << card->key << " · " << kind << " · "
+  const bool stored = change_class::valid_kind(card->changeClass, &cfg) == kind &&
+                      change_class::valid_user_facing(card->userFacing) == user_facing;
+  if (!stored) {
+    mutate::edit_card(card->path, {{"changeClass", kind}, {"userFacing", user_facing}},
+                      {.log = change_class::log_line(kind, user_facing),
+                       .valid_change_kinds = change_class::kinds_of(&cfg)});
+  }
+  std::cout << (stored ? "· " : "✔ ") << card->key << " · " << kind << " · "
             << (user_facing == "yes" ? "user-facing" : "not user-facing") << "\n";
   return 0;
 }

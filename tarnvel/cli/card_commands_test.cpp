@@ -49,7 +49,11 @@ TEST_F(CardCommands, a_card_is_classified) {
   EXPECT_EQ(run({"card", "classify", "K-1", "--kind", "FIX", "--user-facing", "no"}),
             "✔ K-1 · fix · not user-facing\n");
   EXPECT_THAT(hub.read("cards/a/k-1.md"), HasSubstr("  userFacing: \"no\"\n  changeClass: \"fix\"\n"));
-  EXPECT_THAT(hub.read("cards/a/k-1.md"), HasSubstr("🏷 classified fix · not user-facing_\n"));
+  const std::string classified = hub.read("cards/a/k-1.md");
+  EXPECT_THAT(classified, HasSubstr("🏷 classified fix · not user-facing_\n"));
+  EXPECT_EQ(run({"card", "classify", "K-1", "--kind", "fix", "--user-facing", "no"}),
+            "· K-1 · fix · not user-facing\n");
+  EXPECT_EQ(hub.read("cards/a/k-1.md"), classified) << "nothing has changed";
   EXPECT_THAT(run({"card", "classify", "K-1", "--kind", "x", "--user-facing", "no"}),
               HasSubstr("--kind is one of: feature, fix, chore, analysis, docs"));
   EXPECT_THAT(run({"card", "classify", "K-1", "--kind", "fix", "--user-facing", "x"}),

@@ -68,7 +68,9 @@ TEST_F(Writers, eight_processes_and_eight_threads_lose_nothing_and_one_holds_the
   const auto agent = [&](const std::string& name) {
     if (command(name, {"card", "start", "K-1"}).ok()) claimed(name);
     for (int i = 0; i < CLASSIFICATIONS; ++i) {
-      EXPECT_TRUE(command(name, {"card", "classify", "K-1", "--kind", "fix", "--user-facing", "no"}).ok());
+      // Only a change is logged.
+      const std::string kind = name + "-" + std::to_string(i);
+      EXPECT_TRUE(command(name, {"card", "classify", "K-1", "--kind", kind, "--user-facing", "no"}).ok());
     }
     --agents_left;
   };
@@ -80,15 +82,21 @@ TEST_F(Writers, eight_processes_and_eight_threads_lose_nothing_and_one_holds_the
       if (stamped.size() == MOST_EDITS / 2 && mutate::start_card(cfg, "K-1", name).changed) claimed(name);
     }
   };
+  std::string kinds = "change_kinds:\n";
+  for (int i = 0; i < EIGHT * CLASSIFICATIONS; ++i) {
+    kinds +=
+        "  - agent" + std::to_string(i / CLASSIFICATIONS) + "-" + std::to_string(i % CLASSIFICATIONS) + "\n";
+  }
+  hub.write("tarnvel.yml", kinds);
   together(2 * EIGHT, [&](int i) {
-    i < EIGHT ? request("thread" + std::to_string(i), tags[i]) : agent("agent" + std::to_string(i));
+    i < EIGHT ? request("thread" + std::to_string(i), tags[i]) : agent("agent" + std::to_string(i - EIGHT));
   });
 
   const std::string text = hub.read("cards/a/k-1.md");
   EXPECT_EQ(holders, 1);
   EXPECT_THAT(text, HasSubstr("assignee: \"" + holder + "\""));
   EXPECT_EQ(occurrences(text, "(implement start)"), 1);
-  EXPECT_EQ(occurrences(text, "classified fix"), EIGHT * CLASSIFICATIONS);
+  EXPECT_EQ(occurrences(text, "classified agent"), EIGHT * CLASSIFICATIONS);
   for (const auto& stamped : tags) {
     for (const std::string& tag : stamped) EXPECT_EQ(occurrences(text, tag), 2) << tag << ": field and log";
   }

@@ -43,7 +43,9 @@ class Service {
   /// A row for each pack that can be served: {`id`, `latest`, `versions`, …}.
   virtual std::vector<Value> packs_catalog();
 
-  /// The procedure of a role, its `{name}` places filled from `values`.
+  /// The procedure of a role, its `{name}` places filled from `values`. `{>name}` stands for a file of the
+  /// folder `parts`. What follows `{?name}`, up to `{/}` or the line's end, stands only where that value is
+  /// not empty, what follows `{!name}` only where it is; the steps that are left are counted from 1.
   virtual std::string procedure(const std::string& role, const Fields& values);
   /// A file of the site's skin, by its plain name.
   virtual fs::path ui_file(const std::string& name);

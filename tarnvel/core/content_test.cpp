@@ -40,6 +40,27 @@ TEST(Content, ServesTheFilesOfTheInstall) {
   set_data_folder(old);
 }
 
+TEST(Content, ProceduresLeaveOutWhatAHubDoesNotHave) {
+  const testing::Folder data;
+  const fs::path old = data_folder();
+  set_data_folder(data.path());
+  data.write("procedures/parts/pull.md", "**Pull** in {pid}.\n\n   Then go on.\n");
+  data.write(
+      "procedures/progress.md",
+      "# progress\n\n1. {>pull}\n{?code}2. **Branch**{?hours}, count{/} and log.\n{?code}\n{?code}   git\n\n"
+      "3. Hand over{?hours} the hours{/}{!hours} the card{/}.\n");
+  const auto text = [](const std::string& code, const std::string& hours) {
+    return service().procedure("progress", {{"pid", "shop"}, {"code", code}, {"hours", hours}});
+  };
+  const std::string start = "# progress\n\n1. **Pull** in shop.\n\n   Then go on.\n";
+  EXPECT_EQ(text("yes", "yes"),
+            start + "2. **Branch**, count and log.\n\n   git\n\n3. Hand over the hours.\n");
+  EXPECT_EQ(text("yes", ""), start + "2. **Branch** and log.\n\n   git\n\n3. Hand over the card.\n");
+  EXPECT_EQ(text("", ""), start + "\n2. Hand over the card.\n");
+  EXPECT_THROW(service().procedure("progress", {{"pid", "shop"}}), LookupError);
+  set_data_folder(old);
+}
+
 TEST(Content, HubsKnowTheirCloud) {
   const testing::Folder hub, stranger;
   registry::register_hub(hub.path(), "https://cloud.example");

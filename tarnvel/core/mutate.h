@@ -73,8 +73,9 @@ struct CardStartResult {
   bool refused = false;  // someone else holds it
   std::string reason;
 };
-/// Claims a card for implementation: first in-progress status, `actor` as assignee. A card that someone else
-/// holds is left alone without `take`. `LookupError` for an unknown key, `ValueError` for a node.
+/// Claims a card for implementation: first in-progress status (without one it keeps its own), `actor` as
+/// assignee. A card that someone else holds is left alone without `take`. `LookupError` for an unknown key,
+/// `ValueError` for a node.
 CardStartResult start_card(const config::Config& cfg, std::string_view key, std::string_view actor,
                            bool take = false, std::optional<Date> today = {});
 

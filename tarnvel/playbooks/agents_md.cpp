@@ -38,13 +38,19 @@ std::string skill_rows(const Config& cfg) {
 }  // namespace
 
 std::string render_agents_md(const Config& cfg) {
-  return fill(AGENTS_MD, {{"marker", agents_md_marker(cfg.project_id)},
-                          {"pid", cfg.project_id},
-                          {"project", cfg.project_name},
-                          {"ident", identification(cfg)},
-                          {"sections", _sections_line(cfg)},
-                          {"install", INSTALL_COMMAND},
-                          {"skills", skill_rows(cfg)}});
+  const std::string review = _status_name(cfg, "totest"), active = _status_name(cfg, "inprog");
+  return fill(AGENTS_MD,
+              {{"marker", agents_md_marker(cfg.project_id)},
+               {"pid", cfg.project_id},
+               {"project", cfg.project_name},
+               {"ident", identification(cfg)},
+               {"sections", _sections_line(cfg)},
+               {"install", INSTALL_COMMAND},
+               {"closed", _status_name(cfg, "done")},
+               {"ends", review.empty() ? "leaves the status as it is" : "ends at **" + review + "**"},
+               {"starts", active.empty() ? "" : "flips it to " + active + ", "},
+               {"active", active.empty() ? "" : active + ", "},
+               {"skills", skill_rows(cfg)}});
 }
 
 std::string agents_md_state(const fs::path& hub, std::string_view pid) {

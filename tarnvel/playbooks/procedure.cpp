@@ -1,12 +1,10 @@
 // The procedures, and who serves them.
 
-#include <algorithm>
-
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/content.h"
-#include "tarnvel/core/packs.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/playbooks/skills.h"
 
@@ -16,56 +14,30 @@ namespace {
 
 thread_local std::optional<bool> hosted_override;
 
-/// The evidence that types of cards need, since the cards themselves do not name it; "none" without any.
-std::string evidence_line(const Config& cfg) {
-  std::vector<std::string> parts;
-  if (cfg.pack) {
-    for (const packs::PackCardType& type : cfg.pack->card_types) {
-      std::vector<std::string> ids;
-      for (const packs::PackField& field : type.evidence) ids.push_back("`" + field.id + "`");
-      if (!ids.empty()) parts.push_back(join(ids, ", ") + " on a card of type `" + type.id + "`");
-    }
-  }
-  return parts.empty() ? "none" : join(parts, "; ");
-}
-
-/// A status as `name_for` gives it, and as it differs for the types of cards that have statuses of their own.
-std::string status_by_type(const Config& cfg, const auto& name_for) {
-  const std::string usual = name_for("");
-  std::string text = "`" + usual + "`";
-  if (!cfg.pack) return text;
-  for (const packs::PackCardType& type : cfg.pack->card_types) {
-    const std::string name = name_for(type.id);
-    if (name != usual && !contains(cfg.hierarchy_types, type.id))
-      text += "; `" + name + "` on a card of type `" + type.id + "`";
-  }
-  return text;
-}
-
-/// All statuses of cards that are in review or closed.
-std::string finished_statuses(const Config& cfg) {
-  std::vector<std::string> names;
-  for (const std::string_view stage : {"totest", "done"}) {
-    for (const config::StatusEntry& entry : cfg.stage_statuses(stage)) {
-      if (const std::string name = "`" + entry.name + "`"; !contains(names, name)) names.push_back(name);
-    }
-  }
-  return join(names, ", ");
-}
+/// The roles that read or change the code.
+constexpr std::string_view CODE_ROLES[] = {"checkpoint",  "build-ai-card", "implement-ai-card",
+                                           "ground-card", "user-guide",    "review-card"};
 
 std::string procedure(const Config& cfg, const std::string& role, int port) {
   _require_harmless_id(cfg.project_id);
-  const auto handover = [&](std::string_view type) { return handover_status(cfg, type); };
-  const auto ready = [&](std::string_view type) { return cfg.status_entry("To Do", type).name; };
-  return content::service().procedure(role, {{"pid", cfg.project_id},
-                                             {"name", cfg.project_name},
-                                             {"port", std::to_string(port)},
-                                             {"sections", _sections_line(cfg)},
-                                             {"evidence", evidence_line(cfg)},
-                                             {"review", handover("")},
-                                             {"review_by_type", status_by_type(cfg, handover)},
-                                             {"ready_by_type", status_by_type(cfg, ready)},
-                                             {"finished", finished_statuses(cfg)}});
+  Fields values = _hub_words(cfg);
+  values.emplace_back("port", std::to_string(port));
+  return content::service().procedure(role, values);
+}
+
+/// Where the hub and its code lie on this machine; "" for a role or a hub that needs no code.
+std::string places(const Config& cfg, std::string_view role) {
+  const std::string missing = "not on this machine";
+  const auto line = [](const std::string& name, const std::string& place) {
+    return "- " + name + ": " + place + "\n";
+  };
+  std::string lines;
+  for (const config::CodeRepo& repo : cfg.code_repos) {
+    lines += line("`" + repo.id + "`", is_dir(repo.path) ? "`" + repo.path + "`" : missing);
+  }
+  for (const std::string& url : cfg.remote_repos) lines += line(url, missing);
+  if (!contains(CODE_ROLES, role) || lines.empty()) return "";
+  return "\n**On this machine**\n\n" + line("the hub", "`" + path_text(cfg.root) + "`") + lines;
 }
 
 }  // namespace
@@ -88,16 +60,11 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
     if (!line.starts_with("<!-- tarnvel:generated")) text.append(line).append("\n");
   }
   if (!text.empty()) text.pop_back();
-  return text;
+  return text + places(cfg, _skill_role(cfg, name));
 }
 
 std::string handover_status(const Config& cfg, std::string_view type) {
-  const auto& table = cfg.status_table_for(type);
-  for (const std::string_view stage : {"totest", "inprog"}) {
-    const auto entry = std::ranges::find(table, stage, &config::StatusEntry::stage);
-    if (entry != table.end()) return entry->name;
-  }
-  return table.front().name;
+  return _status_name(cfg, "totest", type);
 }
 
 std::optional<Builders> builders() {

@@ -8,6 +8,19 @@
 
 namespace tarnvel::playbooks {
 
+namespace {
+
+std::string trigger_lines(const Config& cfg, const Role& role) {
+  const std::string review = _status_name(cfg, "totest");
+  return fill(role.trigger, {{"pid", cfg.project_id},
+                             {"name", cfg.project_name},
+                             {"closed", _status_name(cfg, "done")},
+                             {"ends", review.empty() ? "leaves its status" : "ends it at " + review},
+                             {"handover", review.empty() ? "hand-over" : review + " flip"}});
+}
+
+}  // namespace
+
 std::vector<std::string> role_ids() {
   std::vector<std::string> ids;
   for (const Role& role : ROLES) ids.emplace_back(role.id);
@@ -49,14 +62,13 @@ std::string _skill_role(const Config& cfg, std::string_view name) {
 }
 
 std::string _trigger(const Config& cfg, std::string_view role) {
-  const std::string& pid = cfg.project_id;
-  return "---\nname: " + std::string(role) + "-" + pid + "\ndescription: >-\n" +
-         fill(_role(role).trigger, {{"pid", pid}, {"name", cfg.project_name}}) + "---\n";
+  return "---\nname: " + std::string(role) + "-" + cfg.project_id + "\ndescription: >-\n" +
+         trigger_lines(cfg, _role(role)) + "---\n";
 }
 
 std::string skill_description(const Config& cfg, std::string_view name) {
   const Role& role = _role(role_of(name, cfg.project_id));
-  return collapse(fill(role.trigger, {{"pid", cfg.project_id}, {"name", cfg.project_name}}));
+  return collapse(trigger_lines(cfg, role));
 }
 
 }  // namespace tarnvel::playbooks

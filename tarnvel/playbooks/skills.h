@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "tarnvel/base/text.h"
 #include "tarnvel/playbooks.h"
 
 /// What the sources of this library share.
@@ -38,5 +39,10 @@ std::string _with_lines(std::string front_matter, std::string_view lines);
 std::string _stub_extra(std::string_view role);
 /// The hub's sections and their aliases on one line.
 std::string _sections_line(const Config& cfg);
+
+/// The first status of a stage on cards of that type; "" when they have none.
+std::string _status_name(const Config& cfg, std::string_view stage, std::string_view type = "");
+/// The `{name}` places of the procedures but for {port}. What the hub does not have is empty.
+Fields _hub_words(const Config& cfg);
 
 }  // namespace tarnvel::playbooks

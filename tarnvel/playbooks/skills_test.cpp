@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/core/content.h"
+#include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/registry.h"
 #include "tests/support/folder.h"
 
@@ -10,6 +11,7 @@ namespace tarnvel::playbooks {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using ::testing::StartsWith;
@@ -122,7 +124,7 @@ TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
       "# progress\n\nRun `dovrask --project acme resume` (api (backend, be) · web).\n";
   const std::string rules = "\n## House rules (from tarnvel.yml)\n\nBe brief.\n";
   const std::string skill = render_skill(cfg, "progress-acme", false);
-  EXPECT_THAT(skill, ::testing::EndsWith("---\n" + _marker("acme") + "\n\n" + procedure + rules));
+  EXPECT_THAT(skill, EndsWith("---\n" + _marker("acme") + "\n\n" + procedure + rules));
   EXPECT_EQ(render_playbook(cfg, "progress-acme"), procedure + rules);
   EXPECT_THAT(render_playbook(cfg, "progress-acme", true),
               HasSubstr(rules + "\n## Agent rules\n\n- Never quote code"));
@@ -138,6 +140,40 @@ TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
   }
 }
 
+TEST_F(Skills, shipped_procedures_are_short) {
+  hub.write("shop/.git/HEAD", "");
+  hub.write("shop/hub/tarnvel.yml",
+            "project: {id: corner-shop, name: The corner shop}\npack: software@1\n"
+            "workspace: {code_repos: [{id: shop, path: ..}, {id: web, path: ../../web}]}\n"
+            "sections: [{name: lending, aliases: [desk]}, {name: members}]\n");
+  const Config shop = config::load_config(hub / "shop/hub");
+  for (const std::string& role : role_ids()) {
+    const std::string text = render_playbook(shop, role + "-corner-shop");
+    // The paths at the end are as long as the machine makes them.
+    EXPECT_LT(knowledge::est_tokens(text.substr(0, text.find("**On this machine**"))), 1200) << role;
+  }
+}
+
+TEST_F(Skills, procedures_say_where_the_code_is_but_committed_files_do_not) {
+  hub.write(
+      "tarnvel.yml",
+      "project: {id: acme}\nworkspace: {code_repos: [{id: app, path: app}, {id: web, path: ../gone}]}\n");
+  hub.write("app/main.py", "");
+  const Config app = config::load_config(hub.path());
+  const std::string folder = path_text(app.root);
+  EXPECT_THAT(render_playbook(app, "review-card-acme"),
+              EndsWith("- the hub: `" + folder + "`\n- `app`: `" + path_text(app.root / "app") +
+                       "`\n- `web`: not on this machine\n"));
+  EXPECT_THAT(render_playbook(app, "progress-acme"), Not(HasSubstr(folder)));
+  EXPECT_THAT(render_skill(app, "review-card-acme"), Not(HasSubstr(folder)));
+}
+
+TEST_F(Skills, procedures_take_up_a_card_that_was_sent_back) {
+  const std::string progress = render_playbook(cfg, "progress-acme");
+  EXPECT_LT(progress.find("under \"to revise:\""), progress.find("== NEXT"));
+  EXPECT_THAT(render_playbook(cfg, "implement-ai-card-acme"), HasSubstr("**In `Revise`** it was sent back"));
+}
+
 TEST_F(Skills, shipped_procedures_fit_the_hub) {
   hub.write("tarnvel.yml", "project: {id: acme}\npack: checklist@1\n");
   const Config books = config::load_config(hub.path());
@@ -148,7 +184,62 @@ TEST_F(Skills, shipped_procedures_fit_the_hub) {
   }
   const std::string procedure = render_playbook(books, "implement-ai-card-acme");
   EXPECT_THAT(procedure, HasSubstr("(`proof` on a card of type `step`)"));
-  EXPECT_THAT(procedure, HasSubstr("for review: `To Review`."));
+  EXPECT_THAT(procedure, HasSubstr("change the `status:` line to `To Review`,"));
+  EXPECT_THAT(procedure, Not(HasSubstr("branch"))) << "there is no code";
+  EXPECT_THAT(render_playbook(books, "build-functional-card-acme"), HasSubstr("existing Job"));
+}
+
+TEST_F(Skills, speak_of_the_statuses_and_tiers_that_the_hub_has) {
+  const testing::Env packs("TARNVEL_PACKS_DIR", (hub / "packs").string());
+  hub.write("packs/press/1/pack.yml", R"(pack: 1
+id: press
+version: 1
+domain: Press
+task_type: Essays
+name: Press
+scheduling: none
+sections: []
+statuses:
+  - {name: Idea, stage: backlog, progress: 0}
+  - {name: Rewrite, stage: rework, progress: 0}
+  - {name: Printed, stage: closed, progress: 100}
+card_types:
+  - {id: volume, name: Volume}
+  - {id: issue, name: Issue}
+  - {id: essay, name: Essay}
+  - {id: photo, name: Photo}
+hierarchy:
+  tiers: [{type: volume, label: Year}, {type: issue, label: Edition}]
+  leaf: essay
+)");
+  hub.write("tarnvel.yml",
+            "project: {id: acme, language: ru}\npack: press@1\nchange_kinds: [essay, correction]\n");
+  const Config press = config::load_config(hub.path());
+  const std::string implement = render_playbook(press, "implement-ai-card-acme");
+  EXPECT_THAT(implement, HasSubstr("(essay, correction)"));
+  EXPECT_THAT(implement, HasSubstr("Leave `status:` as it is"));
+  EXPECT_THAT(implement, HasSubstr("Ask the person to close the card"));
+  EXPECT_EQ(handover_status(press, "essay"), "");
+  EXPECT_THAT(render_playbook(press, "build-functional-card-acme"),
+              HasSubstr("card new --type issue --section"));
+  const std::string build = render_playbook(press, "build-ai-card-acme");
+  EXPECT_THAT(build, HasSubstr("add `--type`: `photo` (Photo)."));
+  EXPECT_THAT(build, HasSubstr("in the language \"ru\""));
+
+  const std::string instructions = render_agents_md(press);
+  for (const char* text :
+       {"sets a card to Printed** — an implementation leaves the status as it is; the manager",
+        "`dovrask --project acme whoami`, the ONE identity door), commits and pushes;",
+        "check — and leaves its status, never Printed."}) {
+    EXPECT_THAT(instructions, HasSubstr(text));
+  }
+  for (const char* status : {"To Test", "In Progress", "Done"}) {
+    EXPECT_THAT(instructions, Not(HasSubstr(status)));
+    for (const std::string& role : role_ids()) {
+      EXPECT_THAT(render_playbook(press, role + "-acme"), Not(HasSubstr(status))) << role;
+      EXPECT_THAT(stub_skill(press, role + "-acme"), Not(HasSubstr(status))) << role;
+    }
+  }
 }
 
 TEST_F(Skills, shipped_procedures_name_the_statuses_of_each_type) {

@@ -21,7 +21,7 @@ const std::array<Role, 10> ROLES = {{
     {"implement-ai-card", "<CARD-KEY>",
      R"(  Use when the user invokes /implement-ai-card-{pid} <CARD-KEY>, says "implement/execute/
   start card X", or names a card key or path under cards/. Executes ONE card end to end — DB
-  gate first, implement, runtime-test, regression check — and ends it at To Test, never Done.
+  gate first, implement, runtime-test, regression check — and {ends}, never {closed}.
 )"},
     {"build-functional-card", "[section]",
      R"(  Use when the user invokes /build-functional-card-{pid}, or asks to capture a request, a
@@ -51,7 +51,7 @@ const std::array<Role, 10> ROLES = {{
 )"},
     {"review-card", "<CARD-KEY>",
      R"(  Use when the user invokes /review-card-{pid} <CARD-KEY>, says "review card X" or before a
-  To Test flip: a fresh-context review of an implemented card — spec (ACn/TCn vs the evidence)
+  {handover}: a fresh-context review of an implemented card — spec (ACn/TCn vs the evidence)
   and quality (the rules) verdicts, ONE log line, never a flip.
 )"},
 }};
@@ -124,9 +124,9 @@ the section trackers. Sections: {sections}. Every command addresses the hub as
 ## Invariants — hold them whatever agent you are
 
 1. **The 📝 Request section is the manager's verbatim words** — never edit a byte of it (the engine refuses the edit and restores the text); an agent's restatement goes under 🤖 Reading back.
-2. **An agent never sets a card to Done** — an implementation ends at **To Test**; the manager accepts from the board.
+2. **An agent never sets a card to {closed}** — an implementation {ends}; the manager accepts from the board.
 3. **Card frontmatter is the truth** — every dashboard number is derived from it. Edit the existing `key: value` line in place (never re-dump the YAML) and append a dated Progress-log line; the engine's doors (`card start`, `card classify`) do both for you.
-4. **Start a card through `dovrask --project {pid} card start <KEY>`** — it assigns the card to your Dovrask handle (`dovrask --project {pid} whoami`, the ONE identity door), flips it to In Progress, commits and pushes; never by editing the assignee by hand.
+4. **Start a card through `dovrask --project {pid} card start <KEY>`** — it assigns the card to your Dovrask handle (`dovrask --project {pid} whoami`, the ONE identity door), {starts}commits and pushes; never by editing the assignee by hand.
 5. **Run `dovrask --project {pid} build` after every card edit**; the checkpoint commits and pushes this hub repo. Never push a code repository's main branch outside a card's own start commit; never force-push.
 6. **Evidence in this session** — a test case is PASS only with the command AND its output produced in the current session, recorded per TCn in the card; a result inferred from the diff or from an earlier session is FAIL until re-run.
 7. **Read index-first, never `docs/` wholesale** — `dovrask --project {pid} resume <section>` opens a session, `dovrask --project {pid} card context <KEY>` is the implement reading set, `dovrask --project {pid} knowledge --find "<need>"` ranks the rest by section.
@@ -154,7 +154,7 @@ Any MCP-capable harness (Gemini CLI, Cursor, Cline …) drives the same doors ov
 dovrask --project {pid} resume [<section>]         # session-start context (the whole hub without a section)
 dovrask --project {pid} summary [<section>]        # the plain-text state of the work
 dovrask --project {pid} card context <KEY>         # the implement reading set, with a token ledger
-dovrask --project {pid} card start <KEY>           # start a card: assign to you, In Progress, commit + push
+dovrask --project {pid} card start <KEY>           # start a card: assign to you, {active}commit + push
 dovrask --project {pid} card new <KEY> --section <s> --parent <STORY-KEY> --task "…" --hours <N>
 dovrask --project {pid} card classify <KEY> --kind feature|fix|chore|analysis|docs --user-facing yes|no
 dovrask --project {pid} build                      # regenerate the dashboards after an edit

@@ -9,7 +9,7 @@ namespace tarnvel::playbooks {
 struct Role {
   std::string_view id;
   std::string_view argument_hint;  // what to type after the skill's name; "" for nothing
-  std::string_view trigger;        // when to use it: indented lines with {pid} and {name}
+  std::string_view trigger;  // when to use it: indented lines with {pid} {name} {closed} {ends} {handover}
 };
 extern const std::array<Role, 10> ROLES;
 /// `LookupError` for an unknown one.
@@ -18,7 +18,7 @@ const Role& _role(std::string_view id);
 extern const std::string_view STUB_BODY;    // {name} {pid} {role} {engine} {upgrade}
 extern const std::string_view AGENTS_BODY;  // also {hint}
 extern const std::string_view PLUGIN_BODY;  // {role} {no_hub} {engine} {upgrade}
-/// {marker} {pid} {project} {ident} {sections} {install} {skills}
+/// {marker} {pid} {project} {ident} {sections} {install} {skills} {closed} {ends} {starts} {active}
 extern const std::string_view AGENTS_MD;
 
 extern const std::string_view NO_HUB;  // {no_hub} {start} {projects} {trial}

@@ -98,11 +98,21 @@ std::string days_text(double days) {
 
 std::string row(const common::Lines& cells) { return "\n| " + join(cells, " | ") + " |"; }
 
-std::string stages_table(Measures& measures) {
+/// The hub's statuses of a stage; `usual` where they are called so.
+std::string stage_name(const config::Config& cfg, std::string_view bucket, const char* usual) {
+  std::vector<std::string> names;
+  for (const config::StatusEntry& entry : cfg.stage_statuses(bucket)) names.push_back(entry.name);
+  const std::string name = join(names, ", ");
+  return folded(name) == folded(usual) ? usual : common::_md_cell(name);
+}
+
+std::string stages_table(const config::Config& cfg, Measures& measures) {
   std::string table = "| Stage | Stays | Average | Longest | Now there |\n|---|---:|---:|---:|---:|";
   bool any = false;
-  for (const auto& [bucket, name] : STAGES) {
+  for (const auto& [bucket, usual] : STAGES) {
     const Days& stays = measures.stays[bucket];
+    const std::string name = stage_name(cfg, bucket, usual);
+    if (name.empty()) continue;
     any = any || !stays.empty();
     table += row({std::string(schedule::bucket_icon(bucket)) + " " + name, std::to_string(stays.size()),
                   stays.empty() ? "—" : days_text(average(stays)),
@@ -143,7 +153,7 @@ std::string render_flow(const config::Config& cfg, const cards::Sections& sectio
   }
   return fill(PAGE, {{"gen_note", cfg.gen_note},
                      {"efficiency", common::is_checklist(cfg) ? "" : " · [⚡ Efficiency](efficiency.md)"},
-                     {"stages", stages_table(measures)},
+                     {"stages", stages_table(cfg, measures)},
                      {"cycle", cycle_table(measures.start_to_review)},
                      {"waiting", waiting_table(cfg, measures.waiting)}});
 }

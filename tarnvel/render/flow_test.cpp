@@ -40,6 +40,19 @@ TEST(Flow, CountsEveryStayUntilTheNextMoveOrToday) {
                              "| [B](a/b.md) | Back End | ana | 🧪 | 1 day |\n"));
 }
 
+TEST(Flow, NamesTheStagesAsTheHubDoes) {
+  config::Config cfg = page_config();
+  cfg.status_table = {{"Idea", "todo", 0, {}, {}},
+                      {"Proof | read", "totest", 80, {}, {}},
+                      {"Legal check", "totest", 90, {}, {}},
+                      {"Rewrite", "revise", 60, {}, {}}};
+  const cards::Sections sections = {
+      {"a", {moved("key: B", {{"2025-03-03", "totest"}, {"2025-03-04", "done"}})}}};
+  EXPECT_THAT(render_flow(cfg, sections),
+              HasSubstr("---:|\n| 🧪 Proof \\| read, Legal check | 1 | 1 day | 1 day | 0 |\n"
+                        "| 🔁 Rewrite | 0 |"));
+}
+
 TEST(Flow, SaysSoWhenNothingHasMoved) {
   config::Config cfg = page_config();
   cfg.scheduling = "none";

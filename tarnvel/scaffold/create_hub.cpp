@@ -91,12 +91,21 @@ std::string gitignore_text(const fs::path& hub) {
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 
+std::string about_text(const std::string& name, const config::Config& cfg) {
+  std::vector<std::string> lifecycle, rework;
+  for (const config::StatusEntry& entry : cfg.status_table) {
+    (entry.stage == "revise" ? rework : lifecycle).push_back(entry.name);
+  }
+  return fill(ABOUT_TEMPLATE,
+              {{"name", name}, {"lifecycle", join(lifecycle, " → ")}, {"rework", join(rework, ", ")}});
+}
+
 void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool scheduled) {
   const Fields name = {{"name", a.name}};
   // However far we get, the credentials are never offered to git.
   files.write(".gitignore", gitignore_text(hub));
   files.write(config::CONFIG_FILENAME, render_config_yaml(a, hub));
-  files.write("cards/about.md", fill(ABOUT_TEMPLATE, name));
+  files.write("cards/about.md", about_text(a.name, config::load_config(hub)));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
     files.write("cards/" + section.name + "/_progress.md", _tracker_text(section));

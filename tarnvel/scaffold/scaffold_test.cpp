@@ -256,6 +256,8 @@ TEST(CreateHub, TakesSectionsAndPagesFromThePack) {
               ElementsAre("preparation", "execution", "closing"));
   EXPECT_THAT(base.read("SHOPProject/mkdocs.yml"),
               HasSubstr("nav:\n  - Progress: index.md\n  - Roadmap: roadmap.md\n"));
+  EXPECT_THAT(base.read("SHOPProject/cards/about.md"),
+              HasSubstr("**To Do → In Progress → To Review → Done** (+ **Revise** when"));
 }
 
 TEST(CreateHub, KeepsFilesThatWereInTheWay) {

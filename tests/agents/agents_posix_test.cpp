@@ -6,6 +6,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/http.h"
 #include "tarnvel/base/process.h"
+#include "tests/agents/program.h"
 #include "tests/support/agent.h"
 
 namespace tarnvel {
@@ -44,11 +45,8 @@ class Agents : public ::testing::Test {
   }
 
   void start_board() {
-    const std::string named = env("TARNVEL_PROGRAM");
-    const fs::path program =
-        named.empty() ? own_program().parent_path().parent_path() / "bin/dovrask" : fs::path(named);
-    board.emplace(
-        std::vector<std::string>{program, "--hub", folder / "hub", "board", "--no-open", "--port", "0"});
+    board.emplace(std::vector<std::string>{testing::tried_program(), "--hub", folder / "hub", "board",
+                                           "--no-open", "--port", "0"});
     const std::string line = board->read_line().value_or("");
     ASSERT_THAT(line, HasSubstr("http://")) << board->error_output();
     api = replace_all(line.substr(line.find("http://")), "/hub/", "/api/hub/") + "/";

@@ -17,10 +17,11 @@ std::string held_since(const cards::CardRecord& card) {
   return card.lastActivity ? date_text(*card.lastActivity) : "";
 }
 
+/// The status of begun work; "" when the card's type has none, and its assignee alone tells who works on it.
 std::string first_active_status(const config::Config& cfg, const std::string& type) {
   const auto& table = cfg.status_table_for(type);
   const auto entry = std::ranges::find(table, "inprog", &config::StatusEntry::stage);
-  return entry == table.end() ? "In Progress" : entry->name;
+  return entry == table.end() ? "" : entry->name;
 }
 
 /// The card as it is now that nobody else can change it.
@@ -61,19 +62,23 @@ CardStartResult start_card(const config::Config& cfg, std::string_view key, std:
   result.key = card.key;
   result.section = section;
   result.path = card.path;
-  result.status = first_active_status(cfg, card.type);
+  const std::string active = first_active_status(cfg, card.type);
+  const bool begun =
+      active.empty() ? card.bucket == "todo" || card.bucket == "revise" : card.bucket == "inprog";
+  result.status = active.empty() ? cfg.status_name(card.status, card.type) : active;
   result.holder = trim(card.assignee);
   result.previous = {card.status, result.holder};
   result.since = held_since(card);
   result.reason = "implement start";
-  if (card.bucket == "inprog" && !result.holder.empty()) {
+  if (begun && !result.holder.empty()) {
     result.already = lower(result.holder) == lower(claimant);
     result.refused = !result.already && !take;
     if (result.already || result.refused) return result;
     result.reason = "implement takeover from " + result.holder;
   }
 
-  const std::string log = "→ **" + result.status + "** by " + claimant + " (" + result.reason + ")";
+  const std::string log =
+      (active.empty() ? "taken by " : "→ **" + active + "** by ") + claimant + " (" + result.reason + ")";
   const auto edit =
       edit_card(card.path, {{"status", result.status}, {"assignee", claimant}}, {.log = log, .today = today});
   if (!edit.rejected.empty()) {

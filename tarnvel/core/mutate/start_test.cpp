@@ -68,6 +68,19 @@ TEST_F(StartCard, a_held_card_changes_hands_only_on_request) {
   EXPECT_THAT(text(), EndsWith("— → **In Progress** by manager (implement takeover from Ben)_\n"));
 }
 
+TEST_F(StartCard, without_a_status_for_work_in_progress_the_assignee_holds_the_card) {
+  config =
+      "lifecycle:\n  statuses:\n    - {name: Open, stage: todo}\n    - {name: Again, stage: revise}\n"
+      "    - {name: Closed, stage: done}\n";
+  write("  status: Open\n  assignee: \"\"\n");
+  EXPECT_EQ(start("Ana").status, "Open");
+  EXPECT_THAT(text(), HasSubstr("  status: Open\n  assignee: \"Ana\"\n"));
+  EXPECT_THAT(text(), EndsWith("- _2024-05-01 — taken by Ana (implement start)_\n"));
+  EXPECT_TRUE(start("Ben").refused);
+  EXPECT_TRUE(start("ana").already);
+  EXPECT_TRUE(start("Ben", true).changed);
+}
+
 TEST_F(StartCard, only_cards_can_be_started) {
   EXPECT_EQ(refusal(), "'K-1' not found");
   write("  type: story\n");

@@ -136,7 +136,7 @@ void hand_over(const Config& cfg, const fs::path& file, const std::string& actor
   const auto turn = locks::lock_card(file);
   const std::optional<cards::CardRecord> card = cards::parse_card(cfg, file);
   if (!card || card->bucket == "totest" || card->bucket == "done") return;
-  const std::string status = playbooks::handover_status(cfg, card->type);
+  const std::string status = field_text(playbooks::handover_status(cfg, card->type), card->status);
   mutate::edit_card(file, {{"status", status}, {"progress", cfg.status_progress(status, card->type)}},
                     {.log = "written by the agent for " + actor + " — ready for review"});
 }

@@ -1,0 +1,130 @@
+// What a hub calls things, and what it has: the procedures, the skills and `AGENTS.md` speak of that only.
+
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/change_class.h"
+#include "tarnvel/core/packs.h"
+#include "tarnvel/playbooks/skills.h"
+
+namespace tarnvel::playbooks {
+
+namespace {
+
+std::string code_span(const std::string& text) { return "`" + text + "`"; }
+
+/// The card types of the hub's pack that are no tiers.
+std::vector<packs::PackCardType> work_types(const Config& cfg) {
+  std::vector<packs::PackCardType> types;
+  if (!cfg.pack) return types;
+  std::ranges::copy_if(cfg.pack->card_types, std::back_inserter(types),
+                       [&](const auto& type) { return !cfg.hierarchy_types.contains(type.id); });
+  return types;
+}
+
+/// What has to be chosen: cards get the hub's own type without being asked.
+std::string type_choices(const Config& cfg) {
+  std::vector<std::string> choices;
+  for (const packs::PackCardType& type : work_types(cfg)) {
+    if (type.id != cfg.hierarchy_leaf) choices.push_back(code_span(type.id) + " (" + type.name + ")");
+  }
+  return join(choices, ", ");
+}
+
+/// The evidence that types of cards need, since the cards themselves do not name it.
+std::string evidence_line(const Config& cfg) {
+  std::vector<std::string> parts;
+  for (const packs::PackCardType& type : work_types(cfg)) {
+    std::vector<std::string> ids;
+    for (const packs::PackField& field : type.evidence) ids.push_back(code_span(field.id));
+    if (!ids.empty()) parts.push_back(join(ids, ", ") + " on a card of type " + code_span(type.id));
+  }
+  return join(parts, "; ");
+}
+
+/// The first status of a stage, and as it differs for the types of cards that have statuses of their own; ""
+/// when the stage is nowhere.
+std::string status_by_type(const Config& cfg, std::string_view stage) {
+  const auto shown = [](const std::string& name) { return name.empty() ? "unchanged" : code_span(name); };
+  const std::string usual = _status_name(cfg, stage);
+  std::string text = shown(usual);
+  bool any = !usual.empty();
+  for (const packs::PackCardType& type : work_types(cfg)) {
+    const std::string name = _status_name(cfg, stage, type.id);
+    if (name != usual) text += "; " + shown(name) + " on a card of type " + code_span(type.id);
+    any = any || !name.empty();
+  }
+  return any ? text : "";
+}
+
+/// All statuses of the stages, of any type of card.
+std::string statuses_in(const Config& cfg, std::initializer_list<std::string_view> stages) {
+  std::vector<std::string> names;
+  for (const std::string_view stage : stages) {
+    for (const config::StatusEntry& entry : cfg.stage_statuses(stage)) {
+      if (const std::string name = code_span(entry.name); !contains(names, name)) names.push_back(name);
+    }
+  }
+  return join(names, ", ");
+}
+
+/// The code repositories that share the hub's checkout.
+std::vector<config::CodeRepo> repos_around(const Config& cfg) {
+  std::vector<config::CodeRepo> around;
+  const auto checkout = find_repo_root(cfg.root);
+  if (!checkout) return around;
+  std::ranges::copy_if(cfg.code_repos, std::back_inserter(around), [&](const auto& repo) {
+    return is_dir(repo.path) && find_repo_root(repo.path) == checkout;
+  });
+  return around;
+}
+
+/// What is the hub's in a folder that holds code, too.
+std::vector<std::string> own_entries(const Config& cfg) {
+  std::vector<std::string> entries = {std::string(config::CONFIG_FILENAME), "cards", "docs", "releases",
+                                      "guide"};
+  std::erase_if(entries, [&](const std::string& entry) { return !tarnvel::exists(cfg.root / entry); });
+  return entries;
+}
+
+}  // namespace
+
+std::string _status_name(const Config& cfg, std::string_view stage, std::string_view type) {
+  const auto& table = cfg.status_table_for(type);
+  const auto entry = std::ranges::find(table, stage, &config::StatusEntry::stage);
+  return entry == table.end() ? "" : entry->name;
+}
+
+Fields _hub_words(const Config& cfg) {
+  std::vector<std::string> around, own = {"."}, not_own;
+  for (const config::CodeRepo& repo : repos_around(cfg)) {
+    around.push_back(repo.id);
+    if (is_inside(repo.path, cfg.root)) own = own_entries(cfg);
+  }
+  for (const std::string& entry : own) not_own.push_back("':!" + entry + "'");
+  const bool tiers = !cfg.hierarchy.empty();
+  return {{"pid", cfg.project_id},
+          {"name", cfg.project_name},
+          {"sections", _sections_line(cfg)},
+          {"code", cfg.code_repos.empty() && cfg.remote_repos.empty() ? "" : "yes"},
+          {"around", join(around, "`, `")},
+          {"own", join(own, " ")},
+          {"not_own", join(not_own, " ")},
+          {"hours", cfg.scheduling == "time" ? "yes" : ""},
+          {"story", tiers ? cfg.hierarchy.back().label : "Story"},
+          {"story_type", tiers ? cfg.hierarchy.back().type : ""},
+          {"types", type_choices(cfg)},
+          {"technical", cfg.hierarchy_leaf.empty() ? "yes" : ""},
+          {"evidence", evidence_line(cfg)},
+          {"kinds", join(change_class::kinds_of(&cfg), ", ")},
+          {"ready", status_by_type(cfg, "todo")},
+          {"review", _status_name(cfg, "totest")},
+          {"handover", status_by_type(cfg, "totest")},
+          {"rework", statuses_in(cfg, {"revise"})},
+          {"closed", statuses_in(cfg, {"done"})},
+          {"finished", statuses_in(cfg, {"totest", "done"})},
+          {"language", cfg.language}};
+}
+
+}  // namespace tarnvel::playbooks
