@@ -106,7 +106,7 @@ class ShellReader {
 };
 
 bool forces(std::string_view argument) {
-  if (argument.starts_with("--")) return argument.starts_with("--force");
+  if (argument.starts_with("--")) return argument.starts_with("--force") || argument == "--mirror";
   // Short options may stand together; what follows an "o" is its value.
   const bool option = argument.starts_with('-');
   return argument.starts_with('+') ||

@@ -14,6 +14,7 @@ using ::testing::HasSubstr;
 TEST(Belt, refuses_to_push_by_force) {
   const std::pair<std::string, bool> CASES[] = {
       {"git push --force", true},
+      {"git push --mirror backup", true},
       {"cd x && git -C ../hub -c a.b=c push origin main --force-with-lease", true},
       {"make; (GIT_DIR=x /usr/bin/git push -uf origin)", true},
       {"git push \\\n  origin '+main'", true},

@@ -108,7 +108,8 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
   const std::string type = call.value("--type").value_or(cfg.hierarchy_leaf);
   const packs::PackCardType* card_type = playbooks::_card_type(cfg, type);
   if (call.has("--type") && !card_type) {
-    throw ValueError("this hub has no card type '" + type + "' — it has " + join(type_ids(cfg), ", "));
+    throw ValueError("this hub has no card type '" + type + "' — it has " + join(type_ids(cfg), ", ") +
+                     "; an ordinary card needs no --type");
   }
   if (card_type && options.functional) options.type_id = card_type->id;
   if (!options.functional) options.card_type = card_type;

@@ -84,7 +84,7 @@ TEST_F(CardCommands, new_cards_find_their_place) {
   EXPECT_EQ(refused({"--parent", "X-1"}), "1unknown card X-1");
   EXPECT_EQ(refused({"--parent", "ST-1", "--section", "a"}), "1ST-1 lies in section web");
   EXPECT_EQ(refused({"--section", "a", "--type", "x"}),
-            "1this hub has no card type 'x' — it has epic, story");
+            "1this hub has no card type 'x' — it has epic, story; an ordinary card needs no --type");
   EXPECT_EQ(refused({"--parent", "K-1"}), "1K-4 cannot go under K-1 — only under a Story");
   EXPECT_THAT(refused({"--section", "a", "--hours", "-1"}), StartsWith("--hours cannot be below zero"));
   EXPECT_EQ(run({"card", "classify", "st-1", "--kind", "fix", "--user-facing", "no"}),

@@ -21,6 +21,9 @@ int list_shipped(const Call& call) {
   shipped::Query query;
   query.since = call.date("--since");
   query.until = call.date("--until");
+  if (query.since && query.until && *query.until < *query.since) {
+    throw UsageError("--until lies before --since");
+  }
   const std::string lane = call.value("--lane").value_or("all");
   if (lane != "all" && lane != "done" && lane != "totest") {
     throw UsageError("--lane is all, done or totest, got " + lane);

@@ -44,6 +44,8 @@ TEST(CardQueryCommands, ReportAndJsonOfShippedAgreeForEveryOption) {
     }
   }
   EXPECT_TRUE(run_command({"shipped", "--section", "nowhere"}, hub.path()).starts_with("1unknown section"));
+  EXPECT_TRUE(run_command({"shipped", "--since", "2025-03-02", "--until", "2025-03-01"}, hub.path())
+                  .starts_with("--until lies before --since\n"));
 }
 
 TEST(CardQueryCommands, ContextPrintsTheReadingSet) {

@@ -39,14 +39,19 @@ HubChoice choose_hub(const Arguments& global, const Arguments& own) {
   return choice;
 }
 
-/// The words that name no command: two when the first begins the names of others.
-std::string unknown_name(const std::vector<std::string>& words) {
-  const std::string family = words[0] + " ";
-  const bool known = std::ranges::any_of(FAMILIES, [&](const auto commands) {
-    return std::ranges::any_of(commands(), [&](const Command& c) { return c.name.starts_with(family); });
+/// Whether the word begins the names of several commands.
+bool is_family(const std::string& word) {
+  return std::ranges::any_of(FAMILIES, [&](const auto commands) {
+    return std::ranges::any_of(commands(), [&](const Command& c) { return c.name.starts_with(word + " "); });
   });
-  return known && words.size() > 1 ? family + words[1] : words[0];
 }
+
+/// The words that name no command: two when the first is that of a family.
+std::string unknown_name(const std::vector<std::string>& words) {
+  return is_family(words[0]) && words.size() > 1 ? words[0] + " " + words[1] : words[0];
+}
+
+bool asks_for_help(const std::string& word) { return word == "--help" || word == "-h"; }
 
 int usage_error(const UsageError& error, std::string_view usage) {
   std::cerr << error.what() << "\nusage: dovrask " << usage << "\n";
@@ -54,8 +59,9 @@ int usage_error(const UsageError& error, std::string_view usage) {
 }
 
 int run_command(std::vector<std::string> words, const Arguments& global) {
-  if (words.back() == "--help" && named_command(words).second == words.size() - 1) {
-    words.pop_back();
+  const bool asks = asks_for_help(words.back()) && named_command(words).second == words.size() - 1;
+  if (asks) words.pop_back();
+  if (asks || (words.size() == 1 && !find_command(words[0]) && is_family(words[0]))) {
     words.insert(words.begin(), "help");
   }
   const auto [command, length] = named_command(words);
@@ -72,7 +78,8 @@ int run_command(std::vector<std::string> words, const Arguments& global) {
   }
 }
 
-int run(const std::vector<std::string>& words) {
+int run(std::vector<std::string> words) {
+  if (words.size() == 1 && asks_for_help(words[0])) words[0] = "--help";
   try {
     const Arguments global(GLOBAL_OPTIONS, words, Arguments::Order::OPTIONS_FIRST);
     if (global.has("--version")) {

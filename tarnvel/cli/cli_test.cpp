@@ -96,6 +96,9 @@ TEST_F(Cli, VersionAndHelp) {
   EXPECT_EQ(run_command({}), help);
   EXPECT_THAT(run_command({"help", "hub"}), HasSubstr("dovrask hub trash [GUID|DIR]\n"));
   EXPECT_EQ(run_command({"hub", "trash", "--help"}), run_command({"help", "hub", "trash"}));
+  EXPECT_EQ(run_command({"-h"}), help);
+  EXPECT_EQ(run_command({"hub"}), run_command({"help", "hub"}));
+  EXPECT_EQ(run_command({"hub", "-h"}), run_command({"help", "hub"}));
   EXPECT_THAT(run_command({"help", "nothing"}), EndsWith("\n2"));
 }
 

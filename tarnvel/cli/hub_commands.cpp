@@ -28,7 +28,8 @@ Value read_answers(const fs::path& file) {
 int create(const Call& call) {
   const fs::path file = resolve(call.word(0));
   const fs::path base_dir = resolve(call.value("--in").value_or("."));
-  scaffold::WizardAnswers answers = hub_answers::check_answers(base_dir, read_answers(file));
+  const Value given = read_answers(file);
+  scaffold::WizardAnswers answers = hub_answers::check_answers(base_dir, given);
   std::vector<std::string> missing;
   const auto as_seen_from_file = [&](std::string& path) {
     path = normalized(file.parent_path() / expand_home(path)).string();
@@ -40,6 +41,9 @@ int create(const Call& call) {
   const scaffold::NewHub made = scaffold::create_hub(base_dir, answers);
   std::cout << "✔ " << made.hub << "\n";
   if (!made.pack.empty()) std::cout << "pack " << made.pack << "\n";
+  if (const auto unknown = hub_answers::unknown_answers(given); !unknown.empty()) {
+    std::cout << "⚠ no answers to anything: " << join(unknown, ", ") << "\n";
+  }
   for (const std::string& path : missing) std::cout << "⚠ there is no " << path << "\n";
   if (made.ingested > 0) std::cout << made.ingested << " knowledge source(s) taken in\n";
   if (!made.replaced.empty()) {

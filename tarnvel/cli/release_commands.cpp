@@ -20,8 +20,10 @@ release::Scope scope_of(const Call& call, const std::string& actor) {
   if (lane != "all" && lane != "done" && lane != "totest") {
     throw UsageError("--lane is all, done or totest, got " + lane);
   }
-  return {.since = call.date("--since"),
-          .until = call.date("--until"),
+  const std::optional<Date> since = call.date("--since"), until = call.date("--until");
+  if (since && until && *until < *since) throw UsageError("--until lies before --since");
+  return {.since = since,
+          .until = until,
           .lanes = shipped::lanes_of(lane),
           .title = call.value("--title").value_or(""),
           .deploy_date = call.date("--deploy"),

@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/secret_input.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
 #include "tarnvel/core/job_ledger.h"
@@ -76,8 +77,7 @@ int host(const Call& call) {
                                           : "· this machine is not signed in to " + name);
   }
   if (!call.has("--email")) throw UsageError("give --email to sign in, or --forget to sign out");
-  std::string token = call.value("--token").value_or("");
-  if (!call.has("--token")) std::getline(std::cin, token);
+  const std::string token = call.has("--token") ? *call.value("--token") : read_secret("Access token: ");
   const runner::HostOutcome outcome = runner::set_host(name, *call.value("--email"), token);
   if (!outcome.ok) throw RuntimeError(outcome.detail);
   return tell("✔ " + outcome.detail);

@@ -7,6 +7,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/request.h"
 
 namespace tarnvel::card_reading {
@@ -49,12 +50,10 @@ std::vector<std::string> doc_links(std::string_view text) {
   return links;
 }
 
-/// Cards are also written by others: a link must not lead out of the two folders. So are file links, which
-/// may lead anywhere, but only to another document.
+/// Cards are also written by others: a link must not lead out of the two folders.
 bool holds_document(const fs::path& root, const fs::path& file) {
   const auto inside = [&](const char* folder) { return below(file, normalized(root / folder)).has_value(); };
-  return (inside("docs") || inside("specs")) && is_file(file) &&
-         suffix(resolve(file).filename().string()) == ".md";
+  return (inside("docs") || inside("specs")) && repository::is_page(file);
 }
 
 std::optional<StoryRequest> story_request(const std::optional<CardRecord>& story) {

@@ -1,12 +1,15 @@
 #include "tarnvel/core/done_guard.h"
 
 #include <algorithm>
+#include <set>
+#include <unordered_map>
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
@@ -40,6 +43,7 @@ std::optional<CardState> _read(const Config& cfg, const fs::path& path, const Ca
       const Value fields = front ? yaml_load(front->yaml) : Value();
       const Value& card = fields.get("card");
       if (!card.is_map() || (!before && !truthy(card.get("key")))) return {};
+      state.key = text_form(card.get("key"));
       state.status = trimmed_text(card.get("status"));
       state.type = trimmed_text(card.get("type"));
       state.accepts = count_marks(text);
@@ -52,11 +56,36 @@ std::optional<CardState> _read(const Config& cfg, const fs::path& path, const Ca
   }
 }
 
+bool is_closed_since(const CardState& before, const CardState& after) {
+  return before.stage != CLOSED && after.stage == CLOSED && after.accepts <= before.accepts;
+}
+
 /// The card's state now, when it was closed since `before` and nobody accepted it.
 std::optional<CardState> closed_unaccepted(const Config& cfg, const CardState& before) {
   if (before.stage == CLOSED) return {};
   std::optional<CardState> after = _read(cfg, before.path, &before);
-  return after && after->stage == CLOSED && after->accepts <= before.accepts ? after : std::nullopt;
+  if (!after || !is_closed_since(before, *after)) return {};
+  // The hub's workflow has changed, not the card.
+  if (after->status == before.status && after->type == before.type) return {};
+  return after;
+}
+
+/// Finds the cards again that lie in another place by now.
+void follow_moves(const Config& cfg, DoneSnapshot& states) {
+  std::vector<CardState*> gone;
+  std::vector<std::string> keys;
+  std::set<fs::path> known;
+  for (CardState& state : states) {
+    known.insert(state.path);
+    if (is_file(state.path)) continue;
+    gone.push_back(&state);
+    keys.push_back(state.key);
+  }
+  if (gone.empty()) return;
+  const std::vector<nodes::FoundCard> found = nodes::find_cards(cfg, keys);
+  for (std::size_t i = 0; i < gone.size(); ++i) {
+    if (found[i].first && !known.contains(found[i].first->path)) gone[i]->path = found[i].first->path;
+  }
 }
 
 const config::StatusEntry* _review_target(const Config& cfg, const std::string& type) {
@@ -103,12 +132,26 @@ DoneSnapshot snapshot(const fs::path& hub) {
   }
 }
 
-std::vector<std::string> enforce(const fs::path& hub, const DoneSnapshot& snap, const std::string& job_id,
+DoneSnapshot merged(const DoneSnapshot& earlier, DoneSnapshot later) {
+  std::unordered_map<std::string_view, const CardState*> before;
+  for (const CardState& state : earlier) before.emplace(state.key, &state);
+  for (CardState& state : later) {
+    const auto known = before.find(state.key);
+    if (known == before.end() || !is_closed_since(*known->second, state)) continue;
+    const fs::path path = std::move(state.path);
+    state = *known->second;
+    state.path = path;
+  }
+  return later;
+}
+
+std::vector<std::string> enforce(const fs::path& hub, DoneSnapshot snap, const std::string& job_id,
                                  std::optional<Date> today) {
   std::vector<std::string> warnings;
   if (snap.empty()) return warnings;
   try {
     const Config cfg = config::load_config(hub);
+    follow_moves(cfg, snap);
     std::vector<char> suspect(snap.size());
     parallel_for(snap.size(),
                  [&](std::size_t i) { suspect[i] = closed_unaccepted(cfg, snap[i]).has_value(); });

@@ -71,7 +71,7 @@ TEST_F(DoneGuard, leaves_alone_what_it_cannot_or_need_not_judge) {
   };
   for (const auto& [before, after] : changes) {
     put("a/1.md", before);
-    put("a/gone.md", text("Doing"));
+    put("a/gone.md", replace_all(text("Doing"), "key: K", "key: GONE"));
     const DoneSnapshot snap = snapshot(hub.path());
     put("a/1.md", after);
     fs::remove(hub / "cards/a/gone.md");
@@ -86,6 +86,35 @@ TEST_F(DoneGuard, without_a_review_stage_the_former_status_returns) {
   const DoneSnapshot snap = snapshot(hub.path());
   put("a/1.md", text("Done"));
   EXPECT_THAT(guard(snap), ElementsAre(HasSubstr("reverted to Doing")));
+}
+
+TEST_F(DoneGuard, a_changed_workflow_reopens_nothing) {
+  put("a/1.md", text("Check"));
+  const DoneSnapshot snap = snapshot(hub.path());
+  hub.write("tarnvel.yml", replace_all(CONFIG, "Check, stage: review", "Check, stage: closed"));
+  put("a/1.md", text("Check", "", "A word more.\n"));
+  EXPECT_THAT(guard(snap), ElementsAre());
+}
+
+TEST_F(DoneGuard, a_card_is_found_where_the_agent_has_put_it) {
+  put("a/1.md", text("Doing"));
+  const DoneSnapshot snap = snapshot(hub.path());
+  fs::remove(hub / "cards/a/1.md");
+  put("z/pay/1.md", text("Done"));
+  EXPECT_THAT(guard(snap), ElementsAre(HasSubstr("reverted to Check")));
+  EXPECT_THAT(hub.read("cards/z/pay/1.md"), HasSubstr("status: Check"));
+}
+
+TEST_F(DoneGuard, what_another_jobs_agent_has_closed_counts_as_open) {
+  put("a/1.md", text("Doing"));
+  put("a/2.md", replace_all(text("Doing"), "key: K", "key: L"));
+  const DoneSnapshot first = snapshot(hub.path());
+  put("a/1.md", text("Done"));
+  put("a/2.md", replace_all(text("Done", "", "- _ACCEPTED → Done_\n"), "key: K", "key: L"));
+  const DoneSnapshot second = merged(first, snapshot(hub.path()));
+  EXPECT_THAT(guard(first), ElementsAre(HasSubstr("1.md")));
+  put("a/1.md", text("Done"));
+  EXPECT_THAT(guard(second), ElementsAre(HasSubstr("1.md")));
 }
 
 TEST_F(DoneGuard, a_configuration_that_does_not_load_is_reported_and_nothing_is_written) {

@@ -68,13 +68,15 @@ FileAges parse_log(std::string_view log, const Date& today) {
   return ages;
 }
 
+std::optional<FileAges> read_ages(const std::string& top, const std::string& commits, const Date& day) {
+  const std::optional<std::string> log =
+      git_output({"log", "--format=%cs", "--name-only", "--no-renames", commits, "--"}, top, LOG_TIMEOUT);
+  return log ? std::optional(parse_log(decode_lossy(*log), day)) : std::nullopt;
+}
+
 const FileAges& ages_below(const std::string& top, const std::optional<Date>& day) {
   static Answers<FileAges> ages;
-  return ages.get(top, [&] {
-    const std::optional<std::string> log =
-        git_output({"log", "--format=%cs", "--name-only", "--no-renames"}, top, LOG_TIMEOUT);
-    return log ? parse_log(decode_lossy(*log), day.value_or(today())) : FileAges();
-  });
+  return ages.get(top, [&] { return read_ages(top, "HEAD", day.value_or(today())).value_or(FileAges()); });
 }
 
 }  // namespace
@@ -105,6 +107,16 @@ const FileAges& file_ages(const fs::path& root, const std::optional<Date>& today
   static const FileAges none;
   const std::string top = toplevel_of(root);
   return top.empty() ? none : ages_below(top, today);
+}
+
+std::optional<FileAges> ages_now(const fs::path& root, const std::string& since) {
+  const std::string top = toplevel_of(root);
+  if (top.empty()) return {};
+  return read_ages(top, since.empty() ? "HEAD" : since + "..HEAD", today());
+}
+
+std::string head_of(const fs::path& root) {
+  return one_answer({"rev-parse", "--verify", "--quiet", "HEAD"}, root);
 }
 
 std::optional<int> age_days(const fs::path& path) {

@@ -26,6 +26,11 @@ using FileAges = std::map<std::string, int, std::less<>>;
 /// For the repository around `root`, counted up to `today` (nothing: the local date). Reads the history
 /// once in the life of the process; later calls get the same ages, whatever their `today`.
 const FileAges& file_ages(const fs::path& root, const std::optional<Date>& today = {});
+/// The same, read anew each time, and only of the commits after `since` when there is one, which is quick.
+/// Nothing when git cannot tell, as for a commit that it does not know any more.
+std::optional<FileAges> ages_now(const fs::path& root, const std::string& since = "");
+/// The checked-out commit; "" without one.
+std::string head_of(const fs::path& root);
 /// Of one file; nothing when it was never committed.
 std::optional<int> age_days(const fs::path& path);
 

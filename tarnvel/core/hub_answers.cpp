@@ -215,6 +215,20 @@ WizardAnswers check_answers(const fs::path& base_dir, const Value& answers) {
   return a;
 }
 
+std::vector<std::string> unknown_answers(const Value& answers) {
+  constexpr std::string_view KNOWN[] = {"id",           "name",         "hub_name",    "profile",
+                                        "code",         "language",     "description", "pack",
+                                        "business",     "repos",        "sections",    "remote_repos",
+                                        "knowledge",    "environments", "deadline",    "team",
+                                        "flow_metrics", "port",         "git_init",    "requirements_text",
+                                        "secrets_text"};
+  std::vector<std::string> unknown;
+  for (const auto& [name, answer] : answers.map()) {
+    if (!contains(KNOWN, name)) unknown.push_back(name);
+  }
+  return unknown;
+}
+
 std::string without_password(std::string_view address) {
   constexpr std::string_view SCHEME_END = "://";
   const std::size_t scheme = address.find(SCHEME_END);

@@ -49,6 +49,9 @@ struct WizardAnswers {
 /// first answer that cannot be used in `error` and, by its key, in `field`.
 WizardAnswers check_answers(const fs::path& base_dir, const Value& answers);
 
+/// The names among the answers that mean nothing here.
+std::vector<std::string> unknown_answers(const Value& answers);
+
 /// A repository's address without the password, or the access token, in it.
 std::string without_password(std::string_view address);
 

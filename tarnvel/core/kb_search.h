@@ -52,6 +52,7 @@ struct KbFileEntry {
 
 struct KbIndex {
   std::string built_at;                                    // UTC
+  std::string head;                                        // the commit that was checked out then; or ""
   std::vector<std::pair<std::string, KbFileEntry>> files;  // by path relative to the hub folder
   int scanned = 0;                                         // files that this build had to split
   int sections = 0;
@@ -62,14 +63,14 @@ fs::path index_path(const fs::path& hub);
 /// The stored index; an empty one when there is none that can be used. With `wanted`, sections keep only
 /// the counts of those terms, which makes reading much faster.
 KbIndex load_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted = {});
-/// The stored index, built anew before when a file changed, came or went since. Reads only files that may
-/// have changed.
+/// The stored index, built anew before when a file changed, came, went or was committed since. Reads only
+/// files that may have changed.
 KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::string>>& wanted = {});
 /// Brings the index up to date, reading every file; splits only changed ones, or all with `force`. Stores
 /// it (`save`) when the hub has a `docs` folder; `OsError` when that fails. Errors of the hub's
 /// configuration pass.
 KbIndex build_index(const fs::path& hub, bool force = false, bool save = true);
-/// The same, but writes nothing while the stored index is of today and no file has changed.
+/// The same, but writes nothing while the stored index is of today and no file has changed or was committed.
 void refresh_index(const fs::path& hub);
 
 struct KbHit {

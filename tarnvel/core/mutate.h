@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -31,6 +32,7 @@ inline constexpr std::array<std::string_view, 14> WRITABLE = {
 struct EditOptions {
   std::string log = {};
   std::optional<Date> today = {};
+  bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
   std::vector<std::string> valid_statuses = {};               // none: any
   std::map<std::string, std::string> writable_extra = {};     // further card keys → field type
   std::optional<std::vector<std::string>> allowed_next = {};  // statuses that may follow; nothing: any
@@ -86,6 +88,8 @@ struct BodyOptions {
   std::string log = {};
   std::string log_request = {};  // instead of `log` when the Request changed
   std::optional<Date> today = {};
+  /// Called once the edit is saved, before it is judged, which may take long: lets go what the caller holds.
+  std::function<void()> saved = {};
 };
 struct BodyEditResult {
   bool requestEdited = false;

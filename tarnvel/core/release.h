@@ -116,7 +116,7 @@ struct Period {
 Period default_period(const Config& cfg);
 
 /// What the release page shows: {`tag`, `title`, `status`, `deploy_date`, `period`, `rows`, `undated`,
-/// `count`, `note`, `guide`}.
+/// `count`, `note`, `guide`}. A row's `left_out` tells why the publication will leave the card out, else "".
 Map scope_json(const Config& cfg, const Release& release);
 /// Newest first; one that cannot be read is a line on standard error.
 std::vector<Release> list_releases(const Config& cfg);
@@ -137,6 +137,9 @@ Value revise_note(const Config& cfg, std::string_view tag);
 /// and, without `reset`, a card that is there.
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset = false);
 
+/// Whether nobody has touched the text of a note's or a guide's draft since it was made.
+bool is_as_drafted(const Config& cfg, const cards::CardRecord& draft);
+
 struct PublishOptions {
   std::string actor;
   bool push = true;  // commit the changed files and push them; trouble is told in the result's `push`
@@ -144,8 +147,9 @@ struct PublishOptions {
   std::optional<Date> deploy_date = {};
 };
 /// Publishes a note that a person has accepted, marks its cards as released and freezes the release: {`ok`,
-/// `published`, `tag`, `path`, `stamped`, `deploy_date`, `push`}. A refusal writes nothing. The caller must
-/// not hold the hub's lock, for git may take long.
+/// `published`, `tag`, `path`, `stamped`, `left_out`, `deploy_date`, `push`}. Cards that were sent back, or
+/// that another release has published meanwhile, are left out. A refusal writes nothing. The caller must not
+/// hold the hub's lock, for git may take long.
 Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& options);
 
 }  // namespace tarnvel::release

@@ -3,6 +3,8 @@
 #include <iostream>
 
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
 
 namespace tarnvel::repository {
 namespace {
@@ -30,6 +32,10 @@ bool may_change(const fs::path& hub, const fs::path& path) {
 
 void require_inside(const fs::path& hub, const fs::path& path) {
   if (!stays_inside(hub, path)) throw ValueError(shown_path(path, hub) + " leads out of the hub");
+}
+
+bool is_page(const fs::path& path) {
+  return is_file(path) && suffix(resolve(path).filename().string()) == ".md";
 }
 
 }  // namespace tarnvel::repository

@@ -2,7 +2,7 @@
 
 #include "tarnvel/base/paths.h"
 
-/// Where the engine may write for a hub.
+/// Which files the engine may write for a hub, and read to others.
 ///
 /// Links come with a stranger's clone or with any commit, so nothing is written or deleted through one that
 /// leads out of the hub's repository (without one: out of the hub), or into git's own folder. Cards
@@ -15,5 +15,9 @@ bool stays_inside(const fs::path& hub, const fs::path& path);
 bool may_change(const fs::path& hub, const fs::path& path);
 /// The same for what was asked for: `ValueError` for a path that does not.
 void require_inside(const fs::path& hub, const fs::path& path);
+
+/// Whether a file that the hub names may be shown to whoever works on it: a page, or a link to one. A link to
+/// anything else could lead to what nobody meant to share.
+bool is_page(const fs::path& path);
 
 }  // namespace tarnvel::repository

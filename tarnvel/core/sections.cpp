@@ -4,7 +4,6 @@
 
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/base/yaml.h"
 
 namespace tarnvel::sections {
 
@@ -87,7 +86,6 @@ std::string short_title(std::string_view heading) {
 }
 
 Value section_map(std::string_view body) {
-  if (auto front = front_matter(body)) body.remove_prefix(front->end);
   List sections;
   for (const CardSection& section : split_sections(body)) {
     sections.push_back(Map{{"heading", section.heading},

@@ -49,7 +49,7 @@ std::string indent_headings(std::string_view text);
 std::string render_block(std::string_view heading, std::string_view text, bool last);
 /// "✅ Acceptance (business) — v2" → "✅ Acceptance".
 std::string short_title(std::string_view heading);
-/// A mapping {`heading`, `text`, `sha`, `writable`} per section; front matter is skipped.
+/// A mapping {`heading`, `text`, `sha`, `writable`} per section of a text without front matter.
 Value section_map(std::string_view body);
 
 }  // namespace tarnvel::sections

@@ -53,8 +53,8 @@ TEST(Sections, texts) {
   EXPECT_EQ(render_block("📝 Request", "## a\nb\n## c", true), "## 📝 Request\n\n  ## a\nb\n  ## c\n");
 }
 
-TEST(Sections, map_skips_front_matter) {
-  Value map = section_map("---\ncard:\n## no section\n---\n\n## A\n\nb\n\n## Progress log\n");
+TEST(Sections, a_map_begins_with_the_first_section_also_behind_a_rule) {
+  Value map = section_map("---\n\n## A\n\nb\n\n## Progress log\n\n---\n");
   ASSERT_EQ(map.list().size(), 2u);
   EXPECT_EQ(
       map.list()[0],

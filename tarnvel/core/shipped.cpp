@@ -31,20 +31,31 @@ std::vector<std::string> texts_of(const Value& v) {
   return texts;
 }
 
+/// Whether the log tells of a move out of the finished lanes after that release.
+bool reopened_since(const config::Config& cfg, std::string_view text, const std::string& tag) {
+  const std::size_t release = text.rfind(" — released in " + tag + " by ");
+  if (release == std::string_view::npos) return false;
+  return std::ranges::any_of(cards::flip_history(cfg, text.substr(release)),
+                             [](const cards::Flip& move) { return !contains(LANES, move.second); });
+}
+
 /// Empty for a file that no longer reads as a card: its record is listed all the same.
-Extras read_extras(const fs::path& path) {
+Extras read_extras(const config::Config& cfg, const fs::path& path) {
   Value fields;
+  std::string text;
   try {
-    const std::string text = read_text(path);
+    text = read_text(path);
     if (const auto front = front_matter(text)) fields = yaml_load(front->yaml);
   } catch (const Error&) {
     fields = {};
   }
   const Value& card = fields.get("card");
-  return {trimmed_text(card.get("summary")), trimmed_text(card.get("layer")),
-          trimmed_text(card.get("epic")),    texts_of(card.get("components")),
-          texts_of(card.get("entities")),    texts_of(card.get("releasedIn")),
-          texts_of(card.get("documentedIn"))};
+  Extras extras = {trimmed_text(card.get("summary")), trimmed_text(card.get("layer")),
+                   trimmed_text(card.get("epic")),    texts_of(card.get("components")),
+                   texts_of(card.get("entities")),    texts_of(card.get("releasedIn")),
+                   texts_of(card.get("documentedIn"))};
+  extras.released = !extras.releasedIn.empty() && !reopened_since(cfg, text, extras.releasedIn.back());
+  return extras;
 }
 
 std::string section_title(const config::Config& cfg, const std::string& section) {
@@ -70,7 +81,7 @@ ShippedRow make_row(const config::Config& cfg, const std::string& section, const
   row.parent = card.parent;
   row.changeClass = card.changeClass;
   row.userFacing = card.userFacing;
-  row.extras = read_extras(card.path);
+  row.extras = read_extras(cfg, card.path);
   if (classify) row.classification = change_class::classify(card, &cfg);
   return row;
 }
@@ -154,6 +165,10 @@ void print_row(std::ostream& out, const ShippedRow& row) {
 
 }  // namespace
 
+bool is_released(const config::Config& cfg, const CardRecord& card) {
+  return !card.releasedIn.empty() && read_extras(cfg, card.path).released;
+}
+
 std::vector<std::string> lanes_of(std::string_view lane) {
   const std::string word = folded(lane);
   if (lane.empty() || word == "all") return {LANES.begin(), LANES.end()};
@@ -213,7 +228,7 @@ ShippedResult shipped(const config::Config& cfg, const Query& query) {
 
   const std::set<std::string> picked = picked_keys(query);
   for (ShippedRow& row : select_rows(cfg, query, picked, result.lanes)) {
-    if (result.released && !row.extras.releasedIn.empty()) {
+    if (result.released && row.extras.released) {
       result.released->push_back(std::move(row));
     } else if (!row.finish) {
       result.undated.push_back(std::move(row));

@@ -10,6 +10,7 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/cards.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/config.h"
 
@@ -25,10 +26,15 @@ inline constexpr std::array<std::string_view, 2> LANE_MARK = {"✅", "⏳"};
 /// The lanes that an option names: both for "all" and "", else that one word, unchecked.
 std::vector<std::string> lanes_of(std::string_view lane);
 
+/// Whether the card's work is in a release already. That of a card which was sent back after its latest
+/// release belongs to the next one.
+bool is_released(const config::Config& cfg, const cards::CardRecord& card);
+
 /// What a row reads from the card's file itself, not from its record; the lists hold no blank texts.
 struct Extras {
   std::string summary, layer, epic;
   std::vector<std::string> components, entities, releasedIn, documentedIn;
+  bool released = false;  // as `is_released`
 };
 
 struct ShippedRow {

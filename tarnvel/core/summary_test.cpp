@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "tarnvel/core/trackers.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::summary {
@@ -51,10 +52,10 @@ TEST_F(Summary, whole_hub) {
    ⚡ 120% — 6h estimated, 5h spent on 1 done card(s)
 
 == Web Site (web-site) — 1 card(s) · 90% · ⬜ 0 · 🔨 0 · 🧪 1 · 🔁 0 · ✅ 0
-   📖 Front – Stories — Ready for your review
+   📖 Front — STORIES — Ready for your review
 
 == Backend API (backend) — 6 card(s) · 43% · ⬜ 3 · 🔨 1 · 🧪 0 · 🔁 1 · ✅ 1
-   next: Finish the login
+   next: Finish the 🟢 login
    in progress: P-2 [4h] ada
    to revise: P-6 [1h]
    🧩 EP-1 Payments — In delivery 0/1
@@ -107,7 +108,38 @@ TEST_F(Summary, one_section_offers_its_cards_in_order) {
 )");
   config::Config checklist = cfg("");
   checklist.scheduling = "none";
-  EXPECT_NE(printed(checklist, "backend").find("   🟢 P-3 Refunds (EU)\n"), state.npos);
+  EXPECT_NE(printed(checklist, "backend").find("   🟢 P-3 Refunds [EU]\n"), state.npos);
+}
+
+TEST_F(Summary, titles_stand_as_people_wrote_them) {
+  hub.write_card("a/1.md", "key: P-1, task: 'EFFICIENCY report — print the SCHEDULE', estimateHours: 1");
+  EXPECT_NE(printed(cfg(""), "a").find("   🟢 P-1 [1h] EFFICIENCY report — print the SCHEDULE\n"),
+            std::string::npos);
+}
+
+TEST_F(Summary, the_first_step_of_a_new_section_ends_with_its_first_card) {
+  hub.write("cards/web/_progress.md", "## Immediate next step\n\n" + std::string(trackers::FIRST_STEP));
+  const config::Config config = cfg("sections: [{name: web}]\n");
+  EXPECT_NE(printed(config, "web").find("   next: Author this section's first cards"), std::string::npos);
+  hub.write_card("web/1.md", "key: P-1");
+  EXPECT_EQ(printed(config).find("next:"), std::string::npos);
+  EXPECT_EQ(printed(config, "web").find("next:"), std::string::npos);
+}
+
+TEST_F(Summary, without_a_status_for_work_in_progress_the_assignee_holds_a_card) {
+  hub.write_card("web/1.md", "key: P-1, task: Mine, status: Open, estimateHours: 1, assignee: ada");
+  hub.write_card("web/2.md", "key: P-2, task: Free, status: Open, estimateHours: 1");
+  const std::string statuses =
+      "lifecycle: {statuses: [{name: Open, stage: backlog}, {name: Redo, stage: rework}, {name: Shut, stage: "
+      "closed}";
+  EXPECT_NE(printed(cfg(statuses + "]}\n"), "web").find(R"(
+   in progress: P-1 [1h] ada
+   🟢 = can be started now, in this order
+   🟢 P-2 [1h] Free
+)"),
+            std::string::npos);
+  EXPECT_NE(printed(cfg(statuses + ", {name: Doing, stage: active}]}\n"), "web").find("🟢 P-1 [1h] Mine"),
+            std::string::npos);
 }
 
 TEST_F(Summary, section_without_cards) {

@@ -151,7 +151,9 @@ void migrate_card(const Config& cfg, const CardRecord& card, const StatusEntry& 
     changes.set("progress", target.progress);
     move = " → **" + target.name + "**";
   }
-  mutate::edit_card(card.path, changes, {.log = "status migrated from " + card.status + move + by});
+  mutate::edit_card(card.path, changes,
+                    {.log = "status migrated from " + card.status + move + by,
+                     .reopens = card.bucket == "done" && target.stage != "done"});
 }
 
 }  // namespace

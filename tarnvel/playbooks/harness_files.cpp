@@ -1,5 +1,7 @@
 // The harnesses' own JSON files, in which people have settings too.
 
+#include <algorithm>
+#include <iostream>
 #include <set>
 
 #include "tarnvel/base/json.h"
@@ -47,6 +49,13 @@ std::string mcp_json_word(const PeopleJson& file, std::string_view pid) {
   const Value& servers = file.root().get("mcpServers");
   if (file.state() == PeopleJson::State::UNREADABLE || !null_or_map(servers)) return "unreadable";
   return servers.get(MCP_SERVER) == mcp_stdio::mcp_server_entry(pid) ? "ok" : "behind";
+}
+
+/// The hub that a server's entry leads to; "" when it names none.
+std::string project_in(const Value& entry) {
+  const List& args = entry.get("args").list();
+  const auto option = std::ranges::find(args, Value("--project"));
+  return option == args.end() || option + 1 == args.end() ? "" : (option + 1)->text();
 }
 
 }  // namespace
@@ -135,8 +144,14 @@ std::optional<fs::path> merge_mcp_json(const Config& cfg) {
   const std::string state = mcp_json_word(file, cfg.project_id);
   if (state == "unreadable") return std::nullopt;
   if (state == "ok") return path;
-  file.root()["mcpServers"][MCP_SERVER] = mcp_stdio::mcp_server_entry(cfg.project_id);
+  Value& entry = file.root()["mcpServers"][MCP_SERVER];
+  const std::string before = project_in(entry);
+  entry = mcp_stdio::mcp_server_entry(cfg.project_id);
   file.save();
+  if (!before.empty() && before != cfg.project_id) {
+    std::cerr << "⚠ " + path_text(path) + " led agents to the hub " + before + ", and now to " +
+                     cfg.project_id + "\n";
+  }
   return path;
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 
 namespace tarnvel::playbooks {
@@ -9,6 +10,8 @@ namespace {
 
 constexpr std::string_view HAND_WRITTEN = "hand-written (no Dovrask marker — never touched)";
 constexpr std::string_view UNREADABLE = "unreadable (not a JSON object — never touched)";
+/// The state of a file that is never written, wherever its link leads.
+constexpr std::string_view LINKED = "linked";
 
 SkillRow skill_row(const fs::path& root, const std::string& name, std::string_view pid) {
   SkillRow row;
@@ -63,6 +66,10 @@ std::string row_text(const SkillRow& row) {
   if (row.hand_written) return std::string(HAND_WRITTEN);
   return "v" + std::to_string(row.version.value_or(1)) + " " + row.shape.value_or("") +
          (row.behind.value_or(false) ? " — behind" : " — up to date");
+}
+
+std::string linked_or(std::string text, std::string_view state) {
+  return state == LINKED ? "linked out of the repository — left as is" : text;
 }
 
 std::string agents_md_text(std::string_view state) {
@@ -121,9 +128,12 @@ SkillsStatus skills_status(const fs::path& hub, const Config* cfg) {
   SkillsStatus status;
   status.skills = root_rows(skills_root(hub), pid);
   status.agents = root_rows(agents_root(hub), pid);
-  status.agents_md = agents_md_state(hub, pid);
-  status.settings = settings_state(hub, pid);
-  status.mcp_json = mcp_json_state(hub, pid);
+  const auto state_of = [&](const fs::path& file, std::string state) {
+    return repository::stays_inside(hub, file) ? state : std::string(LINKED);
+  };
+  status.agents_md = state_of(agents_md_path(hub), agents_md_state(hub, pid));
+  status.settings = state_of(settings_path(hub), settings_state(hub, pid));
+  status.mcp_json = state_of(mcp_json_path(hub), mcp_json_state(hub, pid));
   status.settings_missing_rules = static_cast<int>(settings_missing_rules(hub, pid).size());
   count(status.skills, status);
   const int missing_skills = status.missing;
@@ -156,9 +166,12 @@ std::string format_skills_status(const SkillsStatus& status) {
   };
   for (const SkillRow& row : status.skills) add(".claude/skills/" + row.name, row_text(row));
   for (const SkillRow& row : status.agents) add(".agents/skills/" + row.name, row_text(row));
-  if (!status.agents_md.empty()) add("AGENTS.md", agents_md_text(status.agents_md));
-  if (!status.settings.empty()) add(".claude/settings.json", settings_text(status));
-  if (!status.mcp_json.empty()) add(".mcp.json", mcp_json_text(status.mcp_json));
+  const auto add_file = [&](const std::string& name, const std::string& state, const std::string& text) {
+    if (!state.empty()) add(name, linked_or(text, state));
+  };
+  add_file("AGENTS.md", status.agents_md, agents_md_text(status.agents_md));
+  add_file(".claude/settings.json", status.settings, settings_text(status));
+  add_file(".mcp.json", status.mcp_json, mcp_json_text(status.mcp_json));
   return report + status_verdict(status);
 }
 

@@ -135,7 +135,8 @@ class Story(BoardTest):
         started = self.post("release/v1/write", lane="done", title="Stars: at last",
                             exclude=[{"key": "TS-3"}, {"key": "TS-4"}, {"key": "TS-12"}])
         self.done("release/job/" + started["job"])
-        self.expect_changes({RELEASE: NEW, NOTE: NEW, "cards/communications/_progress.md": NEW,
+        self.expect_changes({RELEASE: NEW, NOTE: NEW, "cards/_files/rel-v1/.drafted": NEW,
+                             "cards/communications/_progress.md": NEW,
                              "tarnvel.yml": ["+  - name: communications", "+    title: 📣 Communications",
                                              "+    aliases: []"]})
 
@@ -180,7 +181,7 @@ class Story(BoardTest):
             {"run": dovrask + "guide diff v1"},
             {"say": "Written."})
         self.done("release/job/" + self.post("release/v1/write", output="user-guide")["job"])
-        self.expect_changes({GUIDE: NEW, f"{STAGED}/chapters/rating.md": NEW})
+        self.expect_changes({GUIDE: NEW, f"{STAGED}/.drafted": NEW, f"{STAGED}/chapters/rating.md": NEW})
         self.assertIn("| rating | new | Give stars |", self.read(GUIDE))
 
         self.post("card/GUIDE-V1/files", files=upload("stars.png", b"stars"))

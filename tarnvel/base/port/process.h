@@ -38,6 +38,19 @@ std::optional<double> start_time(int pid);
 void prepare_process();
 enum class Stream { OUTPUT, ERRORS };
 bool is_terminal(Stream stream);
+/// While it lives, the terminal on standard input does not show what is typed.
+class HiddenTyping {
+ public:
+  HiddenTyping();
+  ~HiddenTyping();
+  HiddenTyping(const HiddenTyping&) = delete;
+  HiddenTyping& operator=(const HiddenTyping&) = delete;
+
+  bool on_terminal() const { return mode_.has_value(); }
+
+ private:
+  std::optional<unsigned long> mode_;  // the system's, as it was
+};
 /// Ends the process; nothing is flushed or destroyed. May be called from `on_interrupt`'s handler.
 [[noreturn]] void exit_now(int code);
 

@@ -2,6 +2,7 @@
 #include <pthread.h>
 #include <pwd.h>
 #include <signal.h>
+#include <termios.h>
 #include <unistd.h>
 #ifdef __APPLE__
 #include <mach-o/dyld.h>
@@ -171,6 +172,21 @@ void prepare_process() {
 }
 
 bool is_terminal(Stream stream) { return isatty(stream == Stream::OUTPUT ? STDOUT_FILENO : STDERR_FILENO); }
+
+HiddenTyping::HiddenTyping() {
+  struct termios terminal = {};
+  if (tcgetattr(STDIN_FILENO, &terminal) != 0) return;
+  mode_ = terminal.c_lflag;
+  terminal.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+  tcsetattr(STDIN_FILENO, TCSAFLUSH, &terminal);
+}
+
+HiddenTyping::~HiddenTyping() {
+  struct termios terminal = {};
+  if (!mode_ || tcgetattr(STDIN_FILENO, &terminal) != 0) return;
+  terminal.c_lflag = static_cast<tcflag_t>(*mode_);
+  tcsetattr(STDIN_FILENO, TCSANOW, &terminal);
+}
 
 void exit_now(int code) { _exit(code); }
 

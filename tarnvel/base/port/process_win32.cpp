@@ -216,6 +216,18 @@ bool is_terminal(Stream stream) {
   return is_console(stream == Stream::OUTPUT ? STD_OUTPUT_HANDLE : STD_ERROR_HANDLE);
 }
 
+HiddenTyping::HiddenTyping() {
+  DWORD mode = 0;
+  const HANDLE input = GetStdHandle(STD_INPUT_HANDLE);
+  if (!GetConsoleMode(input, &mode)) return;
+  mode_ = mode;
+  SetConsoleMode(input, mode & ~static_cast<DWORD>(ENABLE_ECHO_INPUT));
+}
+
+HiddenTyping::~HiddenTyping() {
+  if (mode_) SetConsoleMode(GetStdHandle(STD_INPUT_HANDLE), static_cast<DWORD>(*mode_));
+}
+
 void exit_now(int code) {
   // ExitProcess would run the libraries' clean-up, which may wait for locks of the threads it has just ended.
   TerminateProcess(GetCurrentProcess(), static_cast<UINT>(code));

@@ -65,10 +65,23 @@ std::optional<Date> take_date(std::string_view& line) {
   return date;
 }
 
-/// Whether the text behind the date tells that a task type or a label was changed on all cards that had it.
+/// Whether one word, such as a release's tag, and " by " follow.
+bool one_word_by(std::string_view text) {
+  const std::size_t end = text.find(' ');
+  return end != std::string_view::npos && text.substr(end).starts_with(" by ");
+}
+
+/// Whether the text behind the date tells what was done to the card as to many others: a name of the hub's
+/// was changed, or it came into a release or its guide.
 bool is_upkeep(std::string_view text) {
-  return take(text, " — ") && (take(text, "task type renamed ") || take(text, "task type migrated ") ||
-                               take(text, "label renamed "));
+  if (!take(text, " — ")) return false;
+  if (take(text, "task type renamed ") || take(text, "task type migrated ") || take(text, "label renamed "))
+    return true;
+  // With an arrow the card has moved to another stage.
+  if (take(text, "status migrated from ")) return text.find("→") == std::string_view::npos;
+  return (take(text, "released in ") || take(text, "documented in ") ||
+          take(text, "classified for release ")) &&
+         one_word_by(text);
 }
 
 char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }

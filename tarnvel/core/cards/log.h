@@ -36,7 +36,7 @@ struct LogLine {
   Date day;
   std::string_view text;
   std::vector<Announcement> announcements;
-  /// It says nothing about the work: a task type or a label of the hub has got another name.
+  /// It says nothing about the work: a name of the hub's was changed, or the card came into a release.
   bool upkeep = false;
 };
 std::vector<LogLine> log_lines(const Lines& body);

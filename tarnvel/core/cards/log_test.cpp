@@ -112,6 +112,19 @@ TEST_F(Log, finish_date_prefers_the_last_move_into_review) {
   EXPECT_EQ(finish("no log", "done"), "none");
 }
 
+TEST_F(Log, what_is_done_to_many_cards_finishes_none) {
+  for (const std::string upkeep :
+       {"status migrated from Done to Accepted by ana", "task type renamed Bug to Fault by ana",
+        "label renamed a to b by ana", "released in v1.2 by ana", "documented in v1.2 by ana",
+        "classified for release v1.2 by ana"}) {
+    EXPECT_EQ(finish("- _2025-03-05 — shipped_\n- _2025-03-09 — " + upkeep + "_\n", "done"), "2025-03-05")
+        << upkeep;
+  }
+  for (const std::string work :
+       {"status migrated from Check → **To Test** by ana", "released in the evening"})
+    EXPECT_EQ(finish("- _2025-03-05 — x_\n- _2025-03-09 — " + work + "_\n", "totest"), "2025-03-09") << work;
+}
+
 /// The expression that defines a move to one of the names.
 Pattern flip_re(std::string_view names) {
   const std::string name = "\\s*\\**\\s*(?:" + std::string(names) + ")\\b";

@@ -60,12 +60,34 @@ bool is_of_today(const KbIndex& index) {
   return index.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
 }
 
-/// What of an older index may be taken over.
-struct Reuse {
-  /// Entries of files that did not change since then, without a look into the file.
-  FileTime since = FileTime::min();
-  /// The ages of those files; git takes seconds for them in a large repository.
-  bool ages = false;
+/// Days since the last commits of files. Git takes seconds for all of them in a large repository, so those of
+/// an index of the same day are taken over, and only newer commits are asked for.
+class Ages {
+ public:
+  Ages(const fs::path& hub, const KbIndex& old, const std::string& head) : partial_(is_of_today(old)) {
+    if (head.empty() || (partial_ && head == old.head)) return;
+    top_ = resolve(git_facts::toplevel_of(hub));
+    std::optional<git_facts::FileAges> ages;
+    if (partial_ && !old.head.empty()) ages = git_facts::ages_now(hub, old.head);
+    partial_ = ages.has_value();
+    if (!ages) ages = git_facts::ages_now(hub);
+    if (ages) ages_ = std::move(*ages);
+  }
+
+  /// `before` is the one in the older index.
+  std::optional<int> of(const fs::path& file, std::optional<int> before) const {
+    const auto name = top_.empty() ? std::nullopt : below(resolve(file), top_);
+    const auto found = name ? ages_.find(*name) : ages_.end();
+    if (found != ages_.end()) return found->second;
+    if (partial_) return before;
+    // A linked section may lie in another repository.
+    return name ? std::nullopt : git_facts::age_days(file);
+  }
+
+ private:
+  bool partial_;  // an older index has the others
+  fs::path top_;
+  git_facts::FileAges ages_;
 };
 
 struct Indexed {
@@ -92,8 +114,11 @@ Indexed index_file(const fs::path& path, const std::string& file_class, KbFileEn
   return {std::move(entry), true};
 }
 
+/// Takes over the `old` entries of files that did not change after `since` without a look into them.
 KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& files, KbIndex old,
-              Reuse reuse) {
+              FileTime since = FileTime::min()) {
+  const std::string head = git_facts::head_of(hub);
+  const Ages ages(hub, old, head);
   std::unordered_map<std::string_view, KbFileEntry*> known;
   for (auto& [path, entry] : old.files) known.emplace(path, &entry);
 
@@ -101,10 +126,10 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
   parallel_for(files.size(), [&](std::size_t i) {
     const fs::path path = hub / files[i].path;
     const auto before = known.find(files[i].path);
-    indexed[i] =
-        index_file(path, files[i].file_class, before == known.end() ? nullptr : before->second, reuse.since);
-    if (indexed[i].entry && (indexed[i].split || !reuse.ages))
-      indexed[i].entry->age = git_facts::age_days(path);
+    KbFileEntry* const entry = before == known.end() ? nullptr : before->second;
+    const std::optional<int> age = entry ? entry->age : std::nullopt;
+    indexed[i] = index_file(path, files[i].file_class, entry, since);
+    if (indexed[i].entry) indexed[i].entry->age = ages.of(path, age);
   });
 
   KbIndex index;
@@ -115,6 +140,7 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
     index.files.emplace_back(files[i].path, *std::move(indexed[i].entry));
   }
   index.built_at = utc_seconds(wall_now());
+  index.head = head;
   return index;
 }
 
@@ -144,10 +170,10 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
   KbIndex index = load_index(root, wanted);
   if (index.files.empty()) return build_index(root);
   const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
-  if (is_current(root, index, files, since)) return index;
+  if (is_current(root, index, files, since) && index.head == git_facts::head_of(root)) return index;
 
   const FileTime begun = FileTime::clock::now();
-  index = build(root, files, load_index(root), {.since = since, .ages = is_of_today(index)});
+  index = build(root, files, load_index(root), since);
   try {
     store(root, index, begun);
   } catch (const OsError& e) {
@@ -159,7 +185,7 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
 KbIndex build_index(const fs::path& hub, bool force, bool save) {
   const fs::path root = resolve(hub);
   const FileTime begun = FileTime::clock::now();
-  KbIndex index = build(root, governed_files(root), force ? KbIndex() : load_index(root), {});
+  KbIndex index = build(root, governed_files(root), force ? KbIndex() : load_index(root));
   if (save) store(root, index, begun);
   return index;
 }
@@ -168,7 +194,9 @@ void refresh_index(const fs::path& hub) {
   const fs::path root = resolve(hub);
   const FileTime since = indexed_at(root);
   const KbIndex index = load_index(root, std::vector<std::string>());
-  if (!is_of_today(index) || !is_current(root, index, governed_files(root), since)) build_index(root);
+  if (!is_of_today(index) || index.head != git_facts::head_of(root) ||
+      !is_current(root, index, governed_files(root), since))
+    build_index(root);
 }
 
 }  // namespace tarnvel::kb_search

@@ -101,6 +101,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
 
   std::string* text_place() {
     if (depth_ == INDEX && key_ == "built_at") return &index_.built_at;
+    if (depth_ == INDEX && key_ == "head") return &index_.head;
     if (depth_ == FILE && key_ == "sha") return &file().sha;
     if (depth_ == FILE && key_ == "class") return &file().file_class;
     if (depth_ == SECTION && key_ == "heading") return &section().heading;
@@ -225,7 +226,9 @@ std::string write_index(const KbIndex& index) {
   out.reserve(size);
   out += start;
   for (const std::string& file : files) out += file;
-  return out += end;
+  out += end;
+  if (!index.head.empty()) out.replace(out.size() - 1, 1, ", \"head\": " + json_text(index.head) + "}");
+  return out;
 }
 
 }  // namespace tarnvel::kb_search

@@ -208,6 +208,30 @@ TEST_F(Search, changed_and_new_pages_get_their_ages_at_once) {
                                ::testing::Each(::testing::Field(&KbHit::age, ::testing::Ne(std::nullopt)))));
 }
 
+TEST_F(Search, a_commit_makes_a_page_young_again) {
+  const auto commit = [&](const std::string& day) {
+    const testing::Env date("GIT_COMMITTER_DATE", day + "T12:00:00Z");
+    testing::git(folder.path(), {"add", "-A"});
+    testing::git(folder.path(), {"commit", "-q", "-m", day});
+  };
+  const auto ages = [&] {
+    std::vector<int> found;
+    for (const KbHit& hit : find_sections(folder.path(), "deploy styles"))
+      found.push_back(hit.age.value_or(-1));
+    std::ranges::sort(found);
+    return found;
+  };
+  const Date now = today();
+  testing::git(folder.path(), {"init", "-q"});
+  commit(date_text(add_days(now, -20)));
+  EXPECT_THAT(ages(), ElementsAre(20, 20));
+  folder.write("docs/api.md", "# API\n\n## Deploy\nPush it.\n");
+  EXPECT_THAT(ages(), ElementsAre(20, 20));
+  build_later();
+  commit(date_text(add_days(now, -3)));
+  EXPECT_THAT(ages(), ElementsAre(3, 20));
+}
+
 TEST_F(Search, docs_that_a_link_leads_out_of_the_repository_get_no_index) {
   const Folder elsewhere;
   fs::rename(folder / "docs", elsewhere / "docs");

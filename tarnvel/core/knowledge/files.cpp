@@ -10,6 +10,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 
 namespace tarnvel::knowledge {
@@ -42,7 +43,7 @@ void add_trackers(const config::Config& cfg, Files& files) {
     if (!is_hidden(name)) folders.push_back(std::move(name));
   }
   for (const std::string& folder : folders) {
-    if (is_file(cfg.cards / folder / TRACKER_NAME)) {
+    if (repository::is_page(cfg.cards / folder / TRACKER_NAME)) {
       files.add("tracker", "cards/" + folder + "/" + std::string(TRACKER_NAME));
     }
   }
@@ -72,7 +73,8 @@ std::vector<sources::SourceFile> readable_sources(const config::Config& cfg) {
 }
 
 void add_sources(const config::Config& cfg, Files& files) {
-  if (is_file(cfg.root / REQUIREMENTS_INBOX)) files.add("source", std::string(REQUIREMENTS_INBOX));
+  if (repository::is_page(cfg.root / REQUIREMENTS_INBOX))
+    files.add("source", std::string(REQUIREMENTS_INBOX));
   for (const sources::SourceFile& source : readable_sources(cfg)) {
     const std::string kind = sources::_kind_of(source.rel);
     if (!source.exists || (kind != "markdown" && kind != "text")) continue;

@@ -148,6 +148,7 @@ BodyEditResult edit_body(const fs::path& card, std::string_view body, const Body
   const std::string new_body = "\n" + content + "\n";
   const Written written = write_checked(card, old_text, head + "\n" + new_body, options.log, options);
   lock.unlock();  // the judge reads the whole hub
+  if (options.saved) options.saved();
 
   BodyEditResult result;
   result.requestEdited = written.request_edited;
@@ -193,6 +194,7 @@ SectionEditResult edit_sections(const fs::path& card, const Value& edits, const 
         options.log.empty() ? section_log(result.applied, who, options.surface) : options.log;
     Written written = write_checked(card, old_text, std::move(new_text), log, options);
     lock.unlock();  // the judge reads the whole hub
+    if (options.saved) options.saved();
     result.requestEdited = written.request_edited;
     final_text = std::move(written.text);
     if (is_human(options)) result.scope = scope_hook(card, result.changed, who, options.today);

@@ -11,6 +11,7 @@
 namespace tarnvel::mutate {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -75,6 +76,14 @@ TEST_F(Body, a_persons_change_of_a_planned_request_is_judged) {
                 "⚠ scope changed (material) by Ana: "));
   EXPECT_EQ(result.sha, sha256_hex(text()));
   EXPECT_THAT(result.sections.list().back().get("text").text(), HasSubstr("scope changed"));
+}
+
+TEST_F(Body, the_caller_may_let_go_before_the_judge_begins) {
+  std::string saved;
+  const auto let_go = [&] { saved = text(); };
+  edit_sections(card, List{edit("📝 Request", "Sell ten reports.")}, {.saved = let_go});
+  EXPECT_THAT(saved, AllOf(HasSubstr("Sell ten reports."), Not(HasSubstr("scope changed"))));
+  EXPECT_THAT(text(), HasSubstr("scope changed"));
 }
 
 TEST_F(Body, an_agent_cannot_change_the_request) {

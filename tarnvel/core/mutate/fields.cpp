@@ -8,6 +8,7 @@ namespace tarnvel::mutate {
 namespace {
 
 constexpr std::string_view NO_FRONT_MATTER = " has no frontmatter";
+constexpr std::string_view FINISHED = "finishedOn";
 
 /// The entry that the value names, as the vocabulary spells it.
 std::optional<std::string> listed(const auto& vocabulary, const Value& value) {
@@ -139,8 +140,10 @@ std::optional<std::string> edited(std::string_view fm, const Map& changes, const
   }
   result.evidence = std::move(evidence);
   if (result.applied.empty() && result.evidence.empty()) return std::nullopt;
-  return _set_mapping_values(_set_mapping_values(fm, "card", result.applied, true), "evidence",
-                             result.evidence);
+  std::string card = _set_mapping_values(fm, "card", result.applied, true);
+  if (options.reopens && result.applied.has("status") && !result.applied.has(FINISHED))
+    card = _drop_mapping_key(card, "card", FINISHED).first;
+  return _set_mapping_values(card, "evidence", result.evidence);
 }
 
 bool stamp_list(const fs::path& card, const std::string& key, std::string_view tag, std::string_view log,

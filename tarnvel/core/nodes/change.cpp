@@ -204,7 +204,10 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
   }
   const fs::path& file = node.card.path;
   const auto card_lock = locks::lock_card(file);
+  NewFiles made;
+  _keep_taken(cfg, node_key, "was deleted by " + author.actor + "; no other card gets its key", made);
   if (std::error_code error; !fs::remove(file, error)) throw_os_error(error.value(), path_text(file));
+  made.keep();
   remove_empty(file.parent_path(), cfg.cards / node.section);
   return {{"key", node.card.key}, {"deleted", shown_path(file, cfg.root)}, {"detached", detached}};
 }

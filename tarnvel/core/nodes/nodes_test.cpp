@@ -336,6 +336,20 @@ TEST_F(Nodes, a_deleted_node_leaves_its_cards) {
   EXPECT_FALSE(is_dir(cfg.cards / "web/short"));
 }
 
+TEST_F(Nodes, the_key_of_a_deleted_node_is_not_given_out_again) {
+  const auto next = [&] { return next_key(cfg, "", taken_keys(cfg)); };
+  cfg.project_code = "K";
+  new_node(cfg, "epic", next(), "web", "With a file", ANA);
+  store_attachments(cfg, "K-9", List{upload("plan.txt", "old")});
+  delete_(cfg, "K-9", ANA);
+  EXPECT_EQ(next(), "K-10");
+  new_node(cfg, "epic", "K-10", "web", "Without", ANA);
+  delete_(cfg, "k-10", ANA);
+  EXPECT_EQ(next(), "K-11");
+  EXPECT_EQ(list_names(cfg.cards / "_files/k-9"), std::vector<std::string>{"plan.txt"});
+  EXPECT_EQ(hub.read("cards/_files/k-10/.deleted"), "K-10 was deleted by ana; no other card gets its key\n");
+}
+
 TEST_F(Nodes, people_overrule_a_node) {
   EXPECT_EQ(set_override(cfg, "ep-1", " parked ", ANA).get("status"), "Parked");
   EXPECT_EQ(last_line(card("EP-1").path), "- _2025-03-04 — override Parked by ana_");

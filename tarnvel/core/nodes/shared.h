@@ -48,6 +48,9 @@ class NewFiles {
   std::vector<fs::path> made_;
 };
 
+/// Leaves a file among those of a card that is to be deleted, unless it has others, so that `Keys` passes its
+/// key over.
+void _keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made);
 /// A folder for a node of that title, in no use yet.
 fs::path _free_folder(const fs::path& parent, std::string_view title);
 /// `store_attachments`, undone with `made`.

@@ -1,5 +1,6 @@
 #include <mutex>
 
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
@@ -113,6 +114,11 @@ fs::path draft_file(const Config& cfg, const Draft& draft, bool reset) {
   return file;
 }
 
+/// Holds the digest of the text that a draft was made with.
+fs::path fingerprint_file(const Config& cfg, std::string_view key) {
+  return _files_folder(cfg, key) / ".drafted";
+}
+
 fs::path write_draft(const Config& cfg, const Release& release, const Draft& draft, const std::string& actor,
                      bool reset) {
   const std::lock_guard lock(config::config_lock(cfg.root));
@@ -125,8 +131,12 @@ fs::path write_draft(const Config& cfg, const Release& release, const Draft& dra
     scaffold::ensure_sections(cfg.root, {COMMUNICATIONS});
   }
   make_folders(file.parent_path());
+  const std::string text = decode_lossy(draft_text(cfg, release, draft, actor));
   const auto card_lock = locks::lock_card(file);
-  write_own(file, decode_lossy(draft_text(cfg, release, draft, actor)));
+  write_own(file, text);
+  const fs::path fingerprint = fingerprint_file(cfg, draft.key);
+  make_folders(_own_folder(cfg, fingerprint.parent_path()));
+  write_own(fingerprint, sha256_hex(text) + "\n");
   return file;
 }
 
@@ -179,6 +189,11 @@ fs::path draft(const Config& cfg, const Release& release, const std::string& act
     note.trace_rows.push_back(_table_row({item.key, item.card.status, item.card.story}));
   }
   return write_draft(cfg, release, note, actor, reset);
+}
+
+bool is_as_drafted(const Config& cfg, const CardRecord& draft) {
+  const fs::path fingerprint = fingerprint_file(cfg, draft.key);
+  return _is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(read_text(draft.path));
 }
 
 }  // namespace tarnvel::release

@@ -46,6 +46,13 @@ const Value* find_file(const List& files, std::string_view name) {
   return found != files.end() ? &*found : nullptr;
 }
 
+/// "png, jpg, …": what is published as an image.
+std::string join_extensions() {
+  std::vector<std::string> kinds;
+  for (const std::string_view extension : guide::INLINE_IMAGE_EXT) kinds.emplace_back(extension.substr(1));
+  return join(kinds, ", ");
+}
+
 /// How the hints of the templates begin.
 std::vector<std::string_view> hint_beginnings() {
   const Pattern hint(R"(^(?:## )?(<[^\n{]{20}))", Pattern::MULTILINE);
@@ -160,6 +167,9 @@ std::vector<std::string> publishable(const Config& cfg, std::string_view key, st
     const std::string name = _card_file_name(cfg, key, folder, path);
     const Value* file = find_file(files, name);
     if (!file) throw ReleaseError("no such file on " + upper(trim(key)) + ": " + path);
+    if (!file->get("image").boolean()) {
+      throw ReleaseError(name + " cannot be published as an image — use " + join_extensions());
+    }
     if (file->get("clean").is_null()) {
       throw ReleaseError(name + " is not flagged clean — look at it and flag it first");
     }

@@ -55,11 +55,16 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
 
   release.deploy_date = options.deploy_date.value_or(release.deploy_date.value_or(cfg.today()));
   std::vector<fs::path> files = write_page(cfg, release, *note);
-  std::vector<std::string> stamped;
+  std::vector<std::string> stamped, left_out;
   const std::string log = "released in " + release.tag + " by " + options.actor;
   for (const std::string& key : release.included_keys()) {
     const Member* member = cards.member(key);
     if (!member) continue;
+    if (const std::string reason = _left_out(cfg, release, member->card); !reason.empty()) {
+      release.exclude_key(key, reason, options.actor);
+      left_out.push_back(key);
+      continue;
+    }
     if (mutate::stamp_released(member->card.path, release.tag, log, cfg.today())) stamped.push_back(key);
     files.push_back(member->card.path);
   }
@@ -75,6 +80,7 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
           {"tag", release.tag},
           {"path", std::string(RELEASES_DIR) + "/" + release.tag},
           {"stamped", stamped},
+          {"left_out", left_out},
           {"deploy_date", date_or_null(release.deploy_date)},
           {"push", _share(cfg, files, "release " + release.tag, options)}};
 }

@@ -216,9 +216,11 @@ TEST_F(Releases, OnlyAnAcceptedFinishedNoteIsPublished) {
             "a hint is still in the text: <one bullet per delivered Story — **bold the screen path the");
 
   hub.write("cards/_files/rel-v1/a b.png", "first");
+  hub.write("cards/_files/rel-v1/plan.svg", "<svg/>");
   hub.write("cards/_files/other/x.png", "x");
   for (const auto& [text, why] :
        Fields{{"![](../_files/other/x.png)", "no such file on REL-V1: ../_files/other/x.png"},
+              {"![](../_files/rel-v1/plan.svg)", "plan.svg cannot be published as an image — use png, "},
               {"![](/etc/passwd)", "no such file on REL-V1: /etc/passwd"},
               {"![](../_files/rel-v1/a%20b.png \"title\")", "a b.png is not flagged"},
               {"![x](<../_files/rel-v1/a b.png>)", "a b.png is not flagged"},
@@ -250,7 +252,7 @@ TEST_F(Releases, PublishingWritesThePageMarksTheCardsAndPushes) {
   EXPECT_EQ(
       json_line(publish_rows(cfg(), "v1", {.actor = "ana", .deploy_date = day("2025-03-07")})),
       R"({"ok": true, "published": true, "tag": "v1", "path": "releases/v1", "stamped": ["S-1", "S-3"], )"
-      R"("deploy_date": "2025-03-07", "push": ""})");
+      R"("left_out": [], "deploy_date": "2025-03-07", "push": ""})");
   EXPECT_EQ(hub.read("releases/v1/index.md"),
             "# Spring\n\n_Release v1 · 2025-03-07_\n\n## New\n\n"
             "- **Cart** `<!-- x --> ![](y)` ![](a%20b.png) ![](https://example.org/z.png)\n");
@@ -267,6 +269,57 @@ TEST_F(Releases, PublishingWritesThePageMarksTheCardsAndPushes) {
 
   card("S-7", "task: That evening, status: Done, finishedOn: 2025-03-05");
   EXPECT_THAT(saved("v2").include, ElementsAre("S-7"));
+}
+
+TEST_F(Releases, CardsThatWereSentBackOrReleasedElsewhereAreLeftOut) {
+  const Release release = saved("v1");
+  saved("v0.9", {.keys = {"S-2"}});
+  write(draft(cfg(), release, "ana"), "Mine.\n");
+  write(draft(cfg(), Release::load(cfg(), "v0.9"), "ana"), "Mine.\n");
+  publish("v0.9");
+  mutate::edit_card(hub / "cards/web/s-1.md", {{"status", "Revise"}}, {.log = "→ **Revise** by ana: no"});
+
+  const auto rows = [&](const char* field) {
+    std::vector<std::string> texts;
+    const Map scope = scope_json(cfg(), Release::load(cfg(), "v1"));
+    for (const Value& row : scope.get("rows").list()) texts.push_back(row.get(field).text());
+    return texts;
+  };
+  EXPECT_THAT(rows("left_out"), ElementsAre("released in v0.9 meanwhile", "Revise — not finished", ""));
+  const Map published = publish("v1");
+  EXPECT_EQ(json_line(published.get("stamped")), R"(["S-3"])");
+  EXPECT_EQ(json_line(published.get("left_out")), R"(["S-2", "S-1"])");
+  EXPECT_THAT(rows("exclude_reason"), ElementsAre("released in v0.9 meanwhile", "Revise — not finished", ""));
+  EXPECT_THAT(hub.read("cards/web/s-1.md"), Not(HasSubstr("releasedIn")));
+
+  mutate::edit_card(hub / "cards/web/s-1.md", {{"status", "Done"}, {"finishedOn", "2025-03-05"}});
+  EXPECT_THAT(saved("v2").include, ElementsAre("S-1"));
+}
+
+TEST_F(Releases, WorkThatIsAcceptedAgainBelongsToTheNextRelease) {
+  write(draft(cfg(), saved("v1"), "ana"), "Mine.\n");
+  publish("v1");
+  EXPECT_THAT(saved("v2").include, IsEmpty());
+  const fs::path file = hub / "cards/web/s-1.md";
+  mutate::edit_card(file, {{"status", "Revise"}}, {.log = "→ **Revise** by ana: no", .reopens = true});
+  mutate::edit_card(file, {{"status", "Done"}, {"finishedOn", "2025-03-05"}}, {.log = "ACCEPTED → **Done**"});
+  const Release next = saved("v3");
+  EXPECT_THAT(next.include, ElementsAre("S-1"));
+  write(draft(cfg(), next, "ana"), "Mine.\n");
+  EXPECT_EQ(json_line(publish("v3").get("stamped")), R"(["S-1"])");
+  EXPECT_THAT(read_text(file), HasSubstr("releasedIn: [v1, v3]"));
+  EXPECT_THAT(saved("v4").include, IsEmpty());
+}
+
+TEST_F(Releases, AStoryHasTheNameThatItsNodeHasNow) {
+  hub.write_card("web/pay/st-1.md", "key: ST-1, type: story, task: Paying");
+  hub.write_card("web/pay/s-8.md",
+                 "key: S-8, story: Wallet, task: Pay, status: Done, finishedOn: 2025-03-04, parent: ST-1");
+  const Release release = saved("v1", {.keys = {"S-8"}});
+  EXPECT_EQ(Value(scope_json(cfg(), release)).get("rows").list()[0].get("story"), "Paying");
+  EXPECT_THAT(read_text(draft(cfg(), release, "ana")),
+              ::testing::AllOf(HasSubstr("| S-8 | Done | Paying |"), HasSubstr("Story: Paying\n"),
+                               Not(HasSubstr("Wallet"))));
 }
 
 TEST_F(Releases, ACleanFlagHoldsForTheContentThatWasSeen) {

@@ -41,7 +41,7 @@ Release gather(const Config& cfg, const Scope& scope) {
 }
 
 Map scope_row(const Config& cfg, const Release& release, const Member& member, bool included,
-              const std::string& exclude_reason = "") {
+              const std::string& exclude_reason = "", const std::string& left_out = "") {
   const CardRecord& card = member.card;
   const auto title = cfg.section_titles.find(member.section);
   const change_class::ChangeClassification kind = _classify(cfg, release, card);
@@ -58,7 +58,8 @@ Map scope_row(const Config& cfg, const Release& release, const Member& member, b
           {"derived", kind.derived},
           {"reason", kind.reason},
           {"included", included},
-          {"exclude_reason", exclude_reason}};
+          {"exclude_reason", exclude_reason},
+          {"left_out", left_out}};
 }
 
 List included_rows(const Config& cfg, const Release& release, const HubCards& cards) {
@@ -69,7 +70,9 @@ List included_rows(const Config& cfg, const Release& release, const HubCards& ca
   for (const std::string& key : release.include) {
     const Member* member = cards.member(key);
     const bool included = !reasons.contains(key);
-    Map row = scope_row(cfg, release, member ? *member : nobody, included, included ? "" : reasons[key]);
+    const bool awaited = member && included && release.status != PUBLISHED;
+    Map row = scope_row(cfg, release, member ? *member : nobody, included, included ? "" : reasons[key],
+                        awaited ? _left_out(cfg, release, member->card) : "");
     if (!member) row.merge({{"key", key}, {"task", "— card not found"}});
     rows.push_back(std::move(row));
   }
@@ -83,8 +86,8 @@ List undated_rows(const Config& cfg, const Release& release, const HubCards& car
   const std::set<std::string> held(release.include.begin(), release.include.end());
   for (const Member& member : cards.members()) {
     const CardRecord& card = member.card;
-    if (!card.finish && !card.unscheduled && card.releasedIn.empty() &&
-        contains(release.lanes, card.bucket) && !held.contains(upper(card.key))) {
+    if (!card.finish && !card.unscheduled && contains(release.lanes, card.bucket) &&
+        !held.contains(upper(card.key)) && !shipped::is_released(cfg, card)) {
       rows.push_back(scope_row(cfg, release, member, false));
     }
   }

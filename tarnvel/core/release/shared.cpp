@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/repository.h"
+#include "tarnvel/core/shipped.h"
 
 namespace tarnvel::release {
 
@@ -38,7 +40,14 @@ std::vector<std::string> _chapters_in(const fs::path& folder) {
 HubCards::HubCards(const Config& cfg) {
   if (!is_dir(cfg.cards)) return;
   for (cards::SectionCards& section : cards::collect(cfg)) {
+    // What a card says of its story grows old when it moves, or the story is renamed.
+    std::unordered_map<std::string, std::string> stories;
+    for (const hierarchy::StoryEntry& story : hierarchy::group_stories(cfg, section.section, section.cards)) {
+      if (!story.node) continue;
+      for (const std::string& key : story.keys) stories[key] = story.title;
+    }
     for (CardRecord& card : section.cards) {
+      if (const auto story = stories.find(card.key); story != stories.end()) card.story = story->second;
       std::string key = upper(card.key);
       if (contains(OUTPUTS, card.type)) {
         drafts_.try_emplace(std::move(key), std::move(card));
@@ -57,6 +66,17 @@ const Member* HubCards::member(const std::string& key) const {
 const CardRecord* HubCards::draft(const std::string& key) const {
   const auto found = drafts_.find(key);
   return found != drafts_.end() ? &found->second : nullptr;
+}
+
+std::string _left_out(const Config& cfg, const Release& release, const CardRecord& card) {
+  if (!contains(release.lanes, card.bucket)) return field_text(card.status, card.bucket) + " — not finished";
+  if (!shipped::is_released(cfg, card)) return "";
+  for (const Release& other : list_releases(cfg)) {
+    if (other.tag == release.tag || !other.published || !contains(card.releasedIn, other.tag)) continue;
+    // What was published before this release was made was known to whoever took the card in.
+    if (other.published->on >= release.created.on) return "released in " + other.tag + " meanwhile";
+  }
+  return "";
 }
 
 change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card) {

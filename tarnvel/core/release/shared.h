@@ -57,6 +57,8 @@ class HubCards {
   std::unordered_map<std::string, CardRecord> drafts_;
 };
 
+/// Why the release's publication leaves the card out; "" when it does not.
+std::string _left_out(const Config& cfg, const Release& release, const CardRecord& card);
 /// The card's change kind and user-facing flag, as decided for the release where they are.
 change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card);
 

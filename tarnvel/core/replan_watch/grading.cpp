@@ -8,6 +8,9 @@
 namespace tarnvel::replan_watch {
 namespace {
 
+/// Longer words and sentences are pasted data, which would take seconds to compare.
+constexpr std::size_t LONGEST_TYPO = 400, MOST_WORDS = 2000;  // bytes, words
+
 /// For lines whose white space is blanks only.
 struct Patterns {
   const Pattern NUM_RE{R"(\d+(?:[.,]\d+)?)"};
@@ -187,6 +190,7 @@ std::u32string characters(std::string_view word) {
 }
 
 bool similar(std::string_view a, std::string_view b) {
+  if (std::max(a.size(), b.size()) > LONGEST_TYPO) return false;
   const std::u32string x = characters(a), y = characters(b);
   std::size_t matching = 0;
   for (const Block& block : matching_blocks(x, y)) matching += block.size;
@@ -203,8 +207,10 @@ std::vector<std::string_view> nums(std::string_view unit) {
 
 /// Whether two units with equal numbers differ only by a few misspelled words.
 bool typo_pair(std::string_view before, std::string_view after) {
+  const std::vector<std::string_view> old_words = split_space(before), new_words = split_space(after);
+  if (old_words.size() != new_words.size() || old_words.size() > MOST_WORDS) return false;
   std::vector<std::pair<std::string_view, std::string_view>> replaced;
-  for (const auto& difference : differences(split_space(before), split_space(after))) {
+  for (const auto& difference : differences(old_words, new_words)) {
     if (difference.before.size() != difference.after.size()) return false;
     for (std::size_t i = 0; i < difference.before.size(); ++i) {
       replaced.emplace_back(difference.before[i], difference.after[i]);

@@ -112,6 +112,14 @@ TEST(Grading, long_runs_of_signs_do_not_make_the_patterns_give_up) {
             "material");
 }
 
+TEST(Grading, pasted_data_is_no_misspelled_word) {
+  const std::string word(100'000, 'x');
+  std::string words;
+  for (int i = 0; i < 20'000; ++i) words += "0 ";
+  EXPECT_EQ(classify("It says " + word, "It says " + word + "y").tier, "material");
+  EXPECT_EQ(classify(words + "colour", words + "color").tier, "material");
+}
+
 TEST(Grading, of_lines_that_repeat_the_first_are_kept) {
   std::string before, after;
   for (int i = 0; i < 2000; ++i) {

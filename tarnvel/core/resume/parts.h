@@ -44,20 +44,9 @@ std::pair<std::vector<std::string>, int> _all_blockers(const Config& cfg);
 
 // ---- The summary
 
-/// Longest beginning of a paragraph or a next step.
-inline constexpr std::size_t PARA_HEAD = 200;
-
-/// The summary of the hub, or of `only` one section.
-std::vector<std::string> _summary_lines(const Config& cfg, const cards::Sections& sections,
-                                        const schedule::KeyBuckets& key_bucket,
-                                        const std::optional<std::string>& only = {});
-std::vector<StartableCard> _startable(const std::vector<std::string>& lines);
 /// The lines of the schedule, and the sections.
 std::pair<std::vector<std::string>, std::vector<SectionRow>> _sections_block(
     const Config& cfg, const cards::Sections& sections, const schedule::KeyBuckets& key_bucket);
-/// The same from the hub's summary alone, without what can be started.
-std::pair<std::vector<std::string>, std::vector<SectionRow>> read_summary(
-    const std::vector<std::string>& lines);
 
 // ---- The rest
 

@@ -7,6 +7,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/resume/parts.h"
 
 namespace tarnvel::resume {
@@ -75,7 +76,7 @@ std::string heading_of(const kb_search::KbFileEntry& page) {
 
 std::optional<fs::path> index_doc(const Config& cfg) {
   for (const std::string_view name : INDEX_CHAIN) {
-    if (is_file(cfg.root / name)) return cfg.root / name;
+    if (repository::is_page(cfg.root / name)) return cfg.root / name;
   }
   return std::nullopt;
 }

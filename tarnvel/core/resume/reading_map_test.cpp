@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/resume/parts.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::resume {
 namespace {
@@ -73,6 +75,27 @@ TEST_F(ReadingMapOf, sources_with_their_sizes) {
   EXPECT_EQ(read.sources[0].kind, "notes");
   EXPECT_EQ(read.sources[0].note, "all of it");
   EXPECT_EQ(read.sources[1].kind, "other");
+}
+
+TEST_F(ReadingMapOf, a_link_shows_nothing_but_pages) {
+  SKIP_WITHOUT_LINKS();
+  const testing::Folder outside;
+  const fs::path secret =
+      outside.write("id_rsa", "## Immediate next step\nsecret\n## Blockers\n- OPEN secret\n");
+  make_folders(hub / "docs");
+  make_folders(hub / "cards/web");
+  fs::create_symlink(secret, hub / "docs/execution-plan.md");
+  fs::create_symlink(secret, hub / "cards/web/_progress.md");
+  hub.write_card("web/1.md", "key: P-1");
+  const std::string settings = "sections: [{name: web}]\n";
+  EXPECT_FALSE(map(settings).index);
+  const Config cfg = config::load_config(hub.path());
+  EXPECT_EQ(format_hub_resume(hub_context(cfg)).find("secret"), std::string::npos);
+  EXPECT_EQ(format_resume(resume_context(cfg, "web")).find("secret"), std::string::npos);
+  EXPECT_TRUE(kb_search::find_sections(hub.path(), "secret").empty());
+
+  hub.write("docs/summary.md", "# Plan\n");
+  EXPECT_EQ(map(settings).index->path, "docs/summary.md");
 }
 
 TEST_F(ReadingMapOf, pages_that_are_not_listed_yet) {

@@ -5,28 +5,22 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/summary.h"
+#include "tarnvel/core/trackers.h"
 
 namespace tarnvel::resume {
 namespace {
 
-constexpr std::size_t CHANGELOG_KEEP = 3, CHANGELOG_HEAD = 300;
+constexpr std::size_t PARA_HEAD = 200, CHANGELOG_KEEP = 3, CHANGELOG_HEAD = 300;
 constexpr std::string_view STORIES = "== STORIES";
 
-/// The lines of the summary that the briefing repeats.
-void read_section_summary(const std::vector<std::string>& lines, SectionBriefing& ctx) {
-  const auto header = std::ranges::find_if(lines, [](const std::string& line) {
-    return line.starts_with("== ") && line.find("STORIES") == std::string::npos;
-  });
-  if (header != lines.end()) ctx.header = *header;
-  const auto next =
-      std::ranges::find_if(lines, [](const std::string& line) { return trim(line).starts_with("next:"); });
-  if (next != lines.end()) ctx.next = trim(*next);
-
-  auto line = std::ranges::find_if(lines, [](const std::string& l) { return l.starts_with(STORIES); });
-  for (; line != lines.end() && !trim(*line).empty(); ++line) {
-    if (!line->starts_with(STORIES)) ctx.stories.emplace_back(trim_right(*line));
-  }
+/// What the briefing repeats of the summary.
+void add_summary(const summary::Section& section, SectionBriefing& ctx) {
+  ctx.header = section.header;
+  if (!section.next.empty()) ctx.next = "next: " + section.next;
+  for (const summary::Node& node : section.nodes) ctx.stories.push_back("   " + node.line);
 }
 
 NextStep read_next_step(const Blocks& tracker) {
@@ -87,12 +81,14 @@ SectionBriefing resume_context(const Config& cfg, std::string_view section) {
   SectionBriefing ctx;
   ctx.section = playbooks::section_folder(cfg, section);
   const cards::Sections sections = cards::collect(cfg);
-  read_section_summary(_summary_lines(cfg, sections, schedule::key_buckets(sections), ctx.section), ctx);
+  add_summary(summary::section_state(cfg, sections, schedule::key_buckets(sections), ctx.section), ctx);
 
   const fs::path path = tracker_path(cfg, ctx.section);
-  const std::string tracker = is_file(path) ? read_text(path, {.keep_cr = true}) : "";
+  const std::string tracker = repository::is_page(path) ? read_text(path, {.keep_cr = true}) : "";
   const Blocks blocks = _tracker_blocks(tracker);
   ctx.next_step = read_next_step(blocks);
+  // The summary has left out what the section's cards have overtaken.
+  if (ctx.next.empty() && collapse(ctx.next_step.first) == trackers::FIRST_STEP) ctx.next_step = {};
   ctx.blockers = open_blockers(blocks);
   ctx.changelog = read_changelog(tracker);
   Budget budget = read_budget(cfg);

@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/resume/parts.h"
 
 namespace tarnvel::resume {
@@ -101,7 +102,7 @@ std::pair<std::vector<std::string>, int> _all_blockers(const Config& cfg) {
   int tokens = 0;
   for (const std::string& section : cfg.section_order) {
     const fs::path tracker = tracker_path(cfg, section);
-    if (!is_file(tracker)) continue;
+    if (!repository::is_page(tracker)) continue;
     const std::string text = read_loosely(tracker);
     tokens += knowledge::est_tokens(text);
     for (const std::string& blocker : open_blockers(_tracker_blocks(text))) {

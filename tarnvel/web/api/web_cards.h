@@ -60,11 +60,12 @@ std::string_view classify_move(const Config& cfg, const Value& current_raw, cons
 Map card_detail_payload(const Config& cfg, const CardRecord& card);
 
 /// Saves `sections`, a list of {`heading`, `base_sha`, `text`}, as a person's edit; the reply for the board.
+/// `saved` is that of `mutate::BodyOptions`.
 Map edit_card_sections(const Config& cfg, const CardRecord& card, const Map& req, const std::string& actor,
-                       std::string_view surface = server::SURFACE);
+                       std::string_view surface = server::SURFACE, const std::function<void()>& saved = {});
 /// Confirms a draft, replaces the body, accepts, sends back, or sets fields and evidence, as the request's
 /// `action`, `body`, `set` and `evidence` say; the reply for the board.
 Map mutate_card(const Config& cfg, const CardRecord& card, const Map& req, const std::string& actor,
-                std::string_view surface = server::SURFACE);
+                std::string_view surface = server::SURFACE, const std::function<void()>& saved = {});
 
 }  // namespace tarnvel::web_cards

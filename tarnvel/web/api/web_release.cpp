@@ -190,10 +190,10 @@ Map release_write_prepare(const Config& cfg, std::string_view given_tag, const M
     throw ReleaseError("release " + tag + " is published — start a new tag");
   }
   std::optional<cards::CardRecord> card = output.card(cfg, tag);
-  if (!card || card->bucket == "todo") {
+  if (!card || (card->bucket == "todo" && release::is_as_drafted(cfg, *card))) {
     output.draft(cfg, release, actor, card.has_value());
     card = output.card(cfg, tag);
-  } else if (card->bucket != "revise") {
+  } else if (card->bucket != "todo" && card->bucket != "revise") {
     throw ReleaseError("the " + std::string(output.draft_name) + " exists — open it (" + card->key + " is " +
                        field_text(card->status, card->bucket) + ")");
   }

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/release.h"
 #include "tarnvel/web/jobs.h"
@@ -15,6 +16,7 @@ namespace tarnvel::web_release {
 namespace {
 
 using server::Reply;
+using ::testing::AllOf;
 using testing::body;
 using ::testing::HasSubstr;
 using ::testing::Not;
@@ -158,7 +160,7 @@ TEST_F(ReleasePage, TheWriterGetsADraftThatNobodyElseWorksOn) {
 
   set_note("To Do");
   ended(write("v1"));
-  EXPECT_THAT(read_text(note), Not(HasSubstr("Mine.")));
+  EXPECT_THAT(read_text(note), HasSubstr("Mine.")) << "a person wrote it";
   set_note("Revise");
   started = write("v1");
   EXPECT_EQ(started.payload.get("revise").get("text"), "shorter");
@@ -173,6 +175,24 @@ TEST_F(ReleasePage, TheWriterGetsADraftThatNobodyElseWorksOn) {
   EXPECT_EQ(ended(started).get("note"), "GUIDE-V1");
   EXPECT_EQ(shown(write("v1", R"({"output": "user-guide"})")),
             refused(409, "the guide draft exists — open it (GUIDE-V1 is To Test)"));
+}
+
+TEST_F(ReleasePage, OnlyADraftThatNobodyHasTouchedIsMadeAnew) {
+  for (const char* output : {"release-note", "user-guide"}) {
+    const auto prepare = [&] {
+      const Map prepared = release_write_prepare(cfg(), "v1", {}, "ana", output);
+      return nodes::find_card(cfg(), prepared.get("note")).first->path;
+    };
+    const fs::path draft = prepare();
+    scope(R"({"tag": "v1", "title": "Spring"})");
+    prepare();
+    EXPECT_THAT(read_text(draft), HasSubstr("Spring"));
+    write_text(draft, read_text(draft) + "- _2025-03-06 — ana: name the bank_\n");
+    scope(R"({"tag": "v1", "title": "Summer"})");
+    prepare();
+    EXPECT_THAT(read_text(draft), AllOf(HasSubstr("name the bank"), HasSubstr("Spring")));
+    scope(R"({"tag": "v1", "title": ""})");
+  }
 }
 
 TEST_F(ReleasePage, TheListTellsWhatIsShared) {

@@ -20,30 +20,38 @@ int guards_alive = 0;
 /// While above 0 no agent starts: a job may want a second one when its first has been ended.
 int stoppers = 0;
 
-using Requests = std::shared_ptr<const request::RequestSnapshot>;
+/// What a job found when it began.
+struct Before {
+  request::RequestSnapshot requests;
+  done_guard::DoneSnapshot states;
+};
+using Guarded = std::shared_ptr<const Before>;
 /// Of the living guards, by hub, the newest last.
-std::multimap<fs::path, std::weak_ptr<const request::RequestSnapshot>> guarded_requests;
+std::multimap<fs::path, std::weak_ptr<const Before>> guarded_hubs;
 
 /// Null when no job runs on the hub.
-Requests requests_under_guard(const fs::path& hub) {
+Guarded under_guard(const fs::path& hub) {
   const std::lock_guard lock(mutex);
-  std::erase_if(guarded_requests, [](const auto& entry) { return entry.second.expired(); });
-  Requests newest;
-  for (const auto& [guarded_hub, requests] : guarded_requests) {
-    if (Requests alive = guarded_hub == hub ? requests.lock() : nullptr) newest = std::move(alive);
+  std::erase_if(guarded_hubs, [](const auto& entry) { return entry.second.expired(); });
+  Guarded newest;
+  for (const auto& [guarded_hub, before] : guarded_hubs) {
+    if (Guarded alive = guarded_hub == hub ? before.lock() : nullptr) newest = std::move(alive);
   }
   return newest;
 }
 
-Requests guard_requests(const fs::path& hub) {
-  // Asked first: the other job may restore and end while we read its agent's words.
-  const Requests earlier = requests_under_guard(hub);
-  request::RequestSnapshot now = request::snapshot(hub);
-  const Requests requests =
-      std::make_shared<request::RequestSnapshot>(earlier ? request::merged(*earlier, now) : std::move(now));
+Guarded guard(const fs::path& hub) {
+  // Asked first: the other job may restore and end while we read what its agent has done.
+  const Guarded earlier = under_guard(hub);
+  Before now = {request::snapshot(hub), done_guard::snapshot(hub)};
+  if (earlier) {
+    now.requests = request::merged(earlier->requests, now.requests);
+    now.states = done_guard::merged(earlier->states, std::move(now.states));
+  }
+  const Guarded before = std::make_shared<Before>(std::move(now));
   const std::lock_guard lock(mutex);
-  guarded_requests.emplace(hub, requests);
-  return requests;
+  guarded_hubs.emplace(hub, before);
+  return before;
 }
 
 }  // namespace
@@ -80,21 +88,20 @@ struct Guards::Snapshots {
   }
 
   fs::path hub;
-  Requests requests;
-  done_guard::DoneSnapshot states;
+  Guarded before;
 };
 
 Guards::Guards(const fs::path& hub) : snapshots_(std::make_unique<Snapshots>()) {
   snapshots_->hub = hub;
-  snapshots_->requests = guard_requests(hub);
-  snapshots_->states = done_guard::snapshot(hub);
+  snapshots_->before = guard(hub);
 }
 
 Guards::~Guards() = default;
 
 std::vector<std::string> Guards::enforce(const std::string& job_id) {
-  std::vector<std::string> warnings = request::enforce(snapshots_->hub, *snapshots_->requests, job_id);
-  for (std::string& warning : done_guard::enforce(snapshots_->hub, snapshots_->states, job_id)) {
+  const Before& before = *snapshots_->before;
+  std::vector<std::string> warnings = request::enforce(snapshots_->hub, before.requests, job_id);
+  for (std::string& warning : done_guard::enforce(snapshots_->hub, before.states, job_id)) {
     warnings.push_back(std::move(warning));
   }
   return warnings;

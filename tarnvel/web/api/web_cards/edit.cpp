@@ -123,6 +123,8 @@ Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, co
   options.log = log;
   options.evidence_changes = evidence_changes;
   options.allowed_next = check_transition(cfg, card, changes);
+  options.reopens =
+      card.bucket == "done" && cfg.status_entry(changes.get("status"), card.type).stage != "done";
   check_priority(cfg, changes.get("priority"));
   check_classification(cfg, changes);
 

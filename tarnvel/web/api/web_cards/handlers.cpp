@@ -10,17 +10,17 @@
 namespace tarnvel::web_cards {
 namespace {
 
-using Writer = Map (*)(const Config&, const CardRecord&, const Map&, const std::string&, std::string_view);
+using Writer = decltype(mutate_card)*;
 
 /// The writer's reply or its refusal.
 server::Reply write_card(Writer writer, const fs::path& hub, const std::string& key, const Map& req) {
   Map out;
   try {
-    const std::lock_guard lock(config::config_lock(hub));
+    std::unique_lock lock(config::config_lock(hub));
     const Config cfg = config::load_config(hub);
     const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
     if (!card) return {404, refusal_payload("unknown card " + key)};
-    out = writer(cfg, *card, req, server::actor_of(req), server::SURFACE);
+    out = writer(cfg, *card, req, server::actor_of(req), server::SURFACE, [&] { lock.unlock(); });
   } catch (const CardMutationError& error) {
     return {error.status(), error.payload()};
   }

@@ -127,6 +127,26 @@ TEST_F(Cards, changes_write_their_fields_and_one_log_entry) {
   }
 }
 
+TEST_F(Cards, a_text_may_begin_with_a_rule) {
+  hub.add_card("K-1", "status: Open");
+  change("K-1", R"({"body": "---\n\n## First\n\na\n\n---\n\n## Second\n\nb"})");
+  const Value detail = Api::call(&CardsAPI::_card_detail, hub.path(), std::string("K-1")).payload;
+  EXPECT_EQ(detail.get("sections").list().at(0).get("heading"), "First");
+}
+
+TEST_F(Cards, a_card_that_is_accepted_again_was_finished_again) {
+  hub.add_card("K-1", "type: probe; status: Taken; finishedOn: 2020-01-02");
+  change("K-1", R"({"action": "revise", "note": "too slow"})");
+  EXPECT_THAT(hub.card("K-1"), Not(HasSubstr("finishedOn")));
+  change("K-1", R"({"set": {"finishedOn": "2021-02-03"}})");
+  change("K-1", R"({"set": {"status": "Waiting"}})");
+  EXPECT_THAT(hub.card("K-1"), HasSubstr("finishedOn: 2021-02-03")) << "a person said so";
+  change("K-1", R"({"action": "accept"})");
+  change("K-1", R"({"set": {"status": "Redo"}, "note": "again"})");
+  const Reply reply = change("K-1", R"({"action": "accept"})");
+  EXPECT_EQ(reply.payload.get("card").get("finish").text(), date_text(today()));
+}
+
 TEST_F(Cards, refusals_leave_every_file_as_it_was) {
   hub.add_card("OPEN", "status: Open");
   hub.add_card("REVIEW", "status: Review");

@@ -65,14 +65,15 @@ Map confirm(const Config& cfg, const CardRecord& card, const Map& req, const std
 }
 
 Map replace_body(const Config& cfg, const CardRecord& card, const std::string& body, const std::string& actor,
-                 const std::string& signed_by) {
+                 const std::string& signed_by, const std::function<void()>& saved) {
   if (trim(body).empty()) throw refused(400, "empty body — refusing to wipe the card");
   mutate::BodyEditResult result;
   try {
     result = mutate::edit_body(card.path, body,
                                {.actor = actor,
                                 .log = "description edited" + signed_by,
-                                .log_request = "request edited" + signed_by});
+                                .log_request = "request edited" + signed_by,
+                                .saved = saved});
   } catch (const request::RequestLocked& error) {
     throw refused(409, error.message());
   }
@@ -158,7 +159,7 @@ Map set_fields(const Config& cfg, const CardRecord& card, const Map& req, const 
 }  // namespace
 
 Map edit_card_sections(const Config& cfg, const CardRecord& card, const Map& req, const std::string& actor,
-                       std::string_view surface) {
+                       std::string_view surface, const std::function<void()>& saved) {
   const Value& edits = req.get("sections");
   if (edits.list().empty()) throw refused(400, "sections must be a non-empty list");
   for (const Value& edit : edits.list()) {
@@ -172,7 +173,8 @@ Map edit_card_sections(const Config& cfg, const CardRecord& card, const Map& req
     result = mutate::edit_sections(card.path, edits,
                                    {.actor = actor,
                                     .surface = std::string(surface),
-                                    .log_request = "✏ request edited" + signature(actor, surface)});
+                                    .log_request = "✏ request edited" + signature(actor, surface),
+                                    .saved = saved});
   } catch (const sections::SectionError& error) {
     throw CardMutationError(error.status(), error.payload());
   } catch (const request::RequestLocked& error) {
@@ -191,11 +193,11 @@ Map edit_card_sections(const Config& cfg, const CardRecord& card, const Map& req
 }
 
 Map mutate_card(const Config& cfg, const CardRecord& card, const Map& req, const std::string& actor,
-                std::string_view surface) {
+                std::string_view surface, const std::function<void()>& saved) {
   const std::string signed_by = signature(actor, surface);
   const bool confirming = server::action_of(req) == "confirm";
   if (const Value& body = req.get("body"); !confirming && !body.is_null()) {
-    return replace_body(cfg, card, text_form(body), actor, signed_by);
+    return replace_body(cfg, card, text_form(body), actor, signed_by, saved);
   }
   // The rules go by the status that the card has when it is written; an agent may just have moved it.
   const auto lock = locks::lock_card(card.path);

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 #include "tarnvel/web/api/web_files.h"
 
@@ -17,15 +18,19 @@ constexpr std::array<std::string_view, 5> NEVER_LISTED = {"_extracted", "__pycac
                                                           "node_modules"};
 
 struct Root {
-  fs::path base;    // empty for a repository that is not on this machine
+  fs::path base;    // empty when there is nothing to list, as of a repository that is not on this machine
   std::string rel;  // what the `rel` of its files begins with
 };
 
 StatusError refused(int status, const std::string& text) { return {status, {{"error", text}}}; }
 
 Root root_named(const Config& cfg, const std::string& name) {
-  if (name == SOURCES)
-    return {cfg.cards / sources::SOURCES_REL, "cards/" + std::string(sources::SOURCES_REL)};
+  if (name == SOURCES) {
+    const fs::path folder = cfg.cards / sources::SOURCES_REL;
+    // Links come into a hub with any commit.
+    return {repository::stays_inside(cfg.root, folder) ? folder : fs::path(),
+            "cards/" + std::string(sources::SOURCES_REL)};
+  }
   if (name.starts_with(REPO)) {
     const std::string id = name.substr(REPO.size());
     const auto repo = std::ranges::find(cfg.code_repos, id, &config::CodeRepo::id);

@@ -85,6 +85,8 @@ TEST_F(Files, a_refused_upload_writes_nothing) {
       {{{"dir", "x"}, {"content_b64", "aGk"}}, "invalid base64 content"},
       {{{"content_b64", bytes(MEGABYTE / 2 + 1)}},
        R"x(413 {"ok": false, "error": "file exceeds files.max_mb cap (0.5 MB)"})x"},
+      {{{"name", "Sources"}}, "a file cannot be called Sources here"},
+      {{{"name", "ts-12"}}, "a file cannot be called ts-12 here"},
       {{{"overwrite", "true"}},
        R"(409 {"ok": false, "error": "file already exists — pass overwrite: true to replace it"})"},
   };
@@ -130,6 +132,9 @@ TEST_F(Files, an_upload_never_writes_through_a_link) {
   EXPECT_EQ(upload({{"overwrite", true}}).status, 200);
   EXPECT_THAT(browse("sources"), HasSubstr(R"("dirs": [{"name": "x", "path": "x"}])"));
   EXPECT_THAT(browse("sources", "x"), HasSubstr("path escapes the root"));
+  fs::remove_all(kept / "sources");
+  fs::create_directory_symlink(outside, kept / "sources");
+  EXPECT_THAT(browse("sources"), Not(HasSubstr("cards/_files/sources/a.txt")));
 
   hub.rebuilt();
   fs::remove_all(kept);

@@ -4,6 +4,8 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
@@ -40,6 +42,14 @@ std::optional<fs::path> folder_of(const Config& cfg, const Value& dir) {
   return cfg.cards / folder;
 }
 
+/// Whether the name belongs to a folder that lies, or may come to lie, beside the uploaded files: that of the
+/// sources, or of a card's files.
+bool is_folder_name(const Config& cfg, const std::string& name) {
+  static const Pattern KEY(R"(\A[A-Za-z0-9-]+-\d+\z)");
+  return lower(name) == fs::path(sources::SOURCES_REL).filename() || KEY.contains(name) ||
+         (sources::_kind_of(name) == "other" && nodes::find_card(cfg, name).first);
+}
+
 /// False when something has that name already and is to stay.
 bool store(const Config& cfg, const fs::path& file, const std::string& bytes, bool overwrite) {
   const std::lock_guard lock(config::config_lock(cfg.root));
@@ -62,6 +72,9 @@ void FilesAPI::_upload_file(const fs::path& hub, const Map& req) {
                    "invalid file name — use one basename; paths, absolute names and traversal are forbidden");
   const std::optional<fs::path> folder = folder_of(cfg, req.get("dir"));
   if (!folder) return _refuse(400, INVALID_DIR);
+  if (*folder == cfg.cards / "_files" && is_folder_name(cfg, *name)) {
+    return _refuse(400, "a file cannot be called " + *name + " here, for a folder is — give it another name");
+  }
   if (!req.get("content_b64").is_text()) return _refuse(400, "content_b64 must be a base64 string");
   const std::optional<std::string> bytes = base64_strict(req.get("content_b64").text());
   if (!bytes) return _refuse(400, "invalid base64 content");
