@@ -70,7 +70,8 @@ FileAges parse_log(std::string_view log, const Date& today) {
 
 std::optional<FileAges> read_ages(const std::string& top, const std::string& commits, const Date& day) {
   const std::optional<std::string> log =
-      git_output({"log", "--format=%cs", "--name-only", "--no-renames", commits, "--"}, top, LOG_TIMEOUT);
+      git_output({"log", "--format=%cs", "--name-only", "--no-renames", "--end-of-options", commits, "--"},
+                 top, LOG_TIMEOUT);
   return log ? std::optional(parse_log(decode_lossy(*log), day)) : std::nullopt;
 }
 
