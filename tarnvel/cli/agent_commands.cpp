@@ -40,12 +40,12 @@ int playbook(const Call& call) {
 }
 
 int install(const Call& call) {
-  const fs::path hub = call.hub();
   if (call.has("--check")) {
-    const auto status = playbooks::skills_status(hub);
+    const auto status = playbooks::skills_status(call.hub());
     std::cout << playbooks::format_skills_status(status) << "\n";
     return status.ok ? 0 : 1;
   }
+  const fs::path hub = call.hub_to_change();
   const auto cfg = config::load_config(hub);
   std::cout << playbooks::describe_install(
                    playbooks::install_skills(cfg, call.has("--full") ? "full" : "stub"), cfg.root)

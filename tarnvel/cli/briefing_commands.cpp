@@ -7,7 +7,9 @@
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/doctor.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/resume.h"
+#include "tarnvel/core/sharing.h"
 #include "tarnvel/core/summary.h"
 #include "tarnvel/playbooks.h"
 
@@ -63,8 +65,17 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
     const playbooks::SkillsStatus skills = playbooks::skills_status(cfg.root, &cfg);
     if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
   });
+  if (const std::string obstacle = merges::obstacle(cfg.root); !obstacle.empty()) faults.push_back(obstacle);
   if (!which("git")) faults.emplace_back("git is not on the PATH");
   return faults;
+}
+
+void print_unshared(const fs::path& hub) {
+  const auto unshared = sharing::unshared(hub);
+  if (!unshared) return;
+  std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share them:")
+            << "\n";
+  for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
 }
 
 int print_report(const Call& call) {
@@ -77,6 +88,7 @@ int print_report(const Call& call) {
     std::cout << "   " << (check.ok ? "✔ " : "✘ ") << check.text << "\n";
   }
   for (const std::string& fault : find_faults(cfg)) std::cout << "⚠ " << fault << "\n";
+  print_unshared(cfg.root);
   if (!report.next_step.empty()) std::cout << "   next: " << report.next_step << "\n";
   return 0;
 }

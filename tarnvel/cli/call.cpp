@@ -28,15 +28,18 @@ fs::path named_hub(const std::string& folder) {
   return hub;
 }
 
-/// While the `tarnvel.yml` around the working folder cannot be read, another clone of its project is found.
 fs::path project_hub(const std::string& pid) {
-  const fs::path hub = hubs::resolve_project(pid);
-  const std::optional<fs::path> nearest = hubs::nearest_hub();
-  if (nearest && *nearest != hub && !hubs::project_id_of(*nearest)) {
-    std::cerr << "⚠ " << path_text(*nearest / config::CONFIG_FILENAME) << " names no project: this is about "
-              << path_text(hub) << "\n";
+  // Else another clone of the project would be found, worked on and pushed.
+  if (const auto broken = hubs::unreadable_hub(pid)) config::load_config(*broken);
+  return hubs::resolve_project(pid);
+}
+
+/// The folder of git's work tree around the working folder; nothing outside one.
+std::optional<fs::path> work_tree_here() {
+  for (fs::path folder = resolve(".");; folder = folder.parent_path()) {
+    if (tarnvel::exists(folder / ".git")) return folder;
+    if (!folder.has_relative_path()) return {};
   }
-  return hub;
 }
 
 }  // namespace
@@ -50,6 +53,13 @@ std::optional<fs::path> Call::hub_if_any() const {
 fs::path Call::hub() const {
   if (const auto hub = hub_if_any()) return *hub;
   end_without_hub(playbooks::no_hub_message(resolve(".")));
+}
+
+fs::path Call::hub_to_change() const {
+  const fs::path chosen = hub();
+  const std::optional<fs::path> here = choice_.project ? work_tree_here() : std::nullopt;
+  if (here && !is_inside(chosen, *here)) std::cerr << "· in the hub " << path_text(chosen) << "\n";
+  return chosen;
 }
 
 }  // namespace tarnvel::cli

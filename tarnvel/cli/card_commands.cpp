@@ -10,6 +10,8 @@
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/locks.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/nodes.h"
 
@@ -18,36 +20,72 @@ namespace tarnvel::cli {
 namespace {
 
 nodes::FoundCard known_card(const config::Config& cfg, const std::string& key) {
+  nodes::require_single(cfg, key);
   nodes::FoundCard found = nodes::find_card(cfg, key);
   if (found.first) return found;
   nodes::explain_missing(cfg, key);
   throw ValueError("unknown card " + key);
 }
 
-int start(const Call& call) {
-  const fs::path hub = call.hub();
-  const std::string actor = identity::actor(hub);
-  const auto start = mutate::start_card(config::load_config(hub), call.word(0), actor, call.has("--take"));
-  if (start.refused) {
-    std::cerr << "✘ " << start.key << " is held by " << start.holder << " since " << start.since
-              << " — --take takes it over\n";
-    return 1;
-  }
-  if (start.already) {
-    std::cout << "· " << start.key << " → " << start.previous.status << " · " << start.holder << "\n";
-    return 0;
-  }
-  std::cout << "✔ " << start.key << " → " << start.status << " · " << actor << "\n";
+/// On a line below a reply, so that a mistyped key is noticed.
+std::string title_of(const cards::CardRecord& card) {
+  const std::string title = one_line(trimmed_text(card.task, card.story));
+  return title.empty() ? "" : "\n  " + title;
+}
+
+/// Refuses what would be lost or spread with the claim.
+void require_startable(const config::Config& cfg, const cards::CardRecord& card) {
+  nodes::require_single(cfg, card.key);
+  merges::require_chosen(card.path);
+  const std::string obstacle = merges::obstacle(card.path);
+  if (!obstacle.empty()) throw ValueError(card.key + " was not started: " + obstacle);
+}
+
+/// Commits the claim and pushes it.
+void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
   const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
-                                                  {.author = identity::author(hub)});
+                                                  {.author = identity::author(hub), .hub_only = true});
   std::cout << (commit.pushed ? "committed and pushed, with every earlier commit of this branch"
                               : commit.note)
             << "\n";
+  if (!commit.note.starts_with("push ")) return;
+  std::cout << "Nobody else sees the claim yet: run `git pull --no-rebase --no-edit` and `git push` in "
+            << commit.root
+            << ". If the card then has another assignee, that one was quicker: leave it to them.\n";
+}
+
+int start(const Call& call) {
+  const fs::path hub = call.hub_to_change();
+  const config::Config cfg = config::load_config(hub);
+  const std::string actor = identity::actor(hub);
+  std::string title;
+  std::unique_lock<locks::FolderMutex> lock;  // a person may accept the card just now
+  if (const auto found = nodes::find_card(cfg, call.word(0)).first) {
+    require_startable(cfg, *found);
+    lock = locks::lock_card(found->path);
+    const cards::CardRecord card = cards::parse_card(cfg, found->path).value_or(*found);
+    if (card.bucket == "done") throw ValueError(card.key + " is accepted — a person reopens it on the board");
+    title = title_of(card);
+  }
+  const auto start = mutate::start_card(cfg, call.word(0), actor, call.has("--take"));
+  if (lock) lock.unlock();
+  if (start.refused) {
+    std::cerr << "✘ " << start.key << " is held by " << start.holder << " since " << start.since
+              << " — --take takes it over" << title << "\n";
+    return 1;
+  }
+  if (start.already) {
+    std::cout << "· " << start.key << " → " << start.previous.status << " · " << start.holder << title
+              << "\n";
+    return 0;
+  }
+  std::cout << "✔ " << start.key << " → " << start.status << " · " << actor << title << "\n";
+  share_claim(hub, start);
   return 0;
 }
 
 int classify(const Call& call) {
-  const auto cfg = config::load_config(call.hub());
+  const auto cfg = config::load_config(call.hub_to_change());
   const std::string kind = change_class::valid_kind(*call.value("--kind"), &cfg);
   if (kind.empty()) throw UsageError("--kind is one of: " + join(change_class::kinds_of(&cfg), ", "));
   const std::string user_facing = change_class::valid_user_facing(*call.value("--user-facing"));
@@ -58,6 +96,7 @@ int classify(const Call& call) {
     throw ValueError(card->key + " is a " + cfg.tier_label(card->type) +
                      " node — classify the cards below it");
   }
+  merges::require_chosen(card->path);
   const bool stored = change_class::valid_kind(card->changeClass, &cfg) == kind &&
                       change_class::valid_user_facing(card->userFacing) == user_facing;
   if (!stored) {
@@ -66,7 +105,7 @@ int classify(const Call& call) {
                        .valid_change_kinds = change_class::kinds_of(&cfg)});
   }
   std::cout << (stored ? "· " : "✔ ") << card->key << " · " << kind << " · "
-            << (user_facing == "yes" ? "user-facing" : "not user-facing") << "\n";
+            << (user_facing == "yes" ? "user-facing" : "not user-facing") << title_of(*card) << "\n";
   return 0;
 }
 
@@ -134,7 +173,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
 }
 
 int create(const Call& call) {
-  const config::Config cfg = config::load_config(call.hub());
+  const config::Config cfg = config::load_config(call.hub_to_change());
   const std::string actor = identity::actor(cfg.root), type = call.value("--type").value_or("");
   const bool node =
       std::ranges::any_of(cfg.hierarchy, [&](const auto& tier) { return folded(tier.type) == folded(type); });
@@ -161,7 +200,7 @@ constexpr Command COMMANDS[] = {
      "[KEY] --task T [--section S] [--parent P] [--story S] [--hours N] [--layer L] [--type T] "
      "[--functional] [--by WHO] [--request FILE|-]",
      "make a card; prints its path", create},
-    {"card start", "KEY [--take]", "claim a card; commits that and pushes the whole branch", start},
+    {"card start", "KEY [--take]", "claim a card; commits that and pushes the hub's commits", start},
     {"card classify", "KEY --kind K --user-facing yes|no", "store what kind of change a card makes",
      classify},
 };

@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/json.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/card_reading.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/shipped.h"
@@ -12,6 +13,7 @@ namespace {
 
 int print_context(const Call& call) {
   const auto cfg = config::load_config(call.hub());
+  nodes::require_single(cfg, call.word(0));
   std::cout << format_card_context(card_reading::card_context(cfg, call.word(0))) << "\n";
   return 0;
 }

@@ -67,7 +67,10 @@ class Call : public Arguments {
   /// The hub that the command works on, absolute: as `--hub` or `--project` say, else the one around the
   /// working folder. Ends the command with a message when there is none.
   fs::path hub() const;
-  /// The same, but nothing when none was named and none lies around the working folder.
+  /// The same for a command that writes there. When `--project` has led out of git's work tree around the
+  /// working folder, it says where to.
+  fs::path hub_to_change() const;
+  /// The same as `hub`, but nothing when none was named and none lies around the working folder.
   std::optional<fs::path> hub_if_any() const;
 
  private:

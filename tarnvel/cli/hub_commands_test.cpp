@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/text.h"
 #include "tests/support/command.h"
 #include "tests/support/folder.h"
 
@@ -31,7 +32,8 @@ git_init: yes
 
   const auto in_hub = [&](std::vector<std::string> words) {
     words.insert(words.begin(), {"--project", "no"});
-    return run_command(words);
+    // Said where the tests run inside a git repository.
+    return replace_all(run_command(words), "· in the hub " + hub + "\n", "");
   };
   EXPECT_THAT(in_hub({"resume"}), HasSubstr("== Ops: on call (no)"));
   EXPECT_EQ(in_hub({"card", "new", "N-1", "--section", "straße", "--task", "no"}),

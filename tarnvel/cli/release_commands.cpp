@@ -31,7 +31,7 @@ release::Scope scope_of(const Call& call, const std::string& actor) {
 }
 
 int draft_note(const Call& call) {
-  const auto cfg = config::load_config(call.hub());
+  const auto cfg = config::load_config(call.hub_to_change());
   const std::string tag = release::valid_tag(call.word(0)), actor = identity::actor(cfg.root);
   const release::Scope scope = scope_of(call, actor);
 
@@ -52,7 +52,7 @@ int draft_note(const Call& call) {
 }
 
 int draft_guide(const Call& call) {
-  const auto cfg = config::load_config(call.hub());
+  const auto cfg = config::load_config(call.hub_to_change());
   const Release release = Release::load(cfg, call.word(0));
   const fs::path file = guide::draft(cfg, release, identity::actor(cfg.root), call.has("--reset"));
   std::cout << "✔ " << guide::guide_key(release.tag) << " drafted: " << path_text(file) << "\n";
@@ -67,14 +67,14 @@ int stage_chapter(const Call& call) {
 
   std::optional<guide::NewChapter> chapter;
   if (fresh) chapter = {*title, call.value("--screen").value_or("")};
-  const auto cfg = config::load_config(call.hub());
+  const auto cfg = config::load_config(call.hub_to_change());
   const fs::path file = guide::stage(cfg, call.word(0), fresh.value_or(call.word(1)), chapter);
   std::cout << "✔ write the chapter in " << path_text(file) << "\n";
   return 0;
 }
 
 int compare_guide(const Call& call) {
-  std::cout << guide::diff(config::load_config(call.hub()), call.word(0));
+  std::cout << guide::diff(config::load_config(call.hub_to_change()), call.word(0));
   return 0;
 }
 

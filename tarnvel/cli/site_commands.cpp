@@ -17,7 +17,7 @@ namespace tarnvel::cli {
 namespace {
 
 int build(const Call& call) {
-  const engine::BuildResult result = engine::build(config::load_config(call.hub()));
+  const engine::BuildResult result = engine::build(config::load_config(call.hub_to_change()));
   std::cout << "✔ " << result.written << " page(s) written\n";
   for (const cards::SkippedCard& card : result.skipped) {
     std::cout << "⚠ " << card.path << ": " << card.reason << "\n";

@@ -39,15 +39,15 @@ int report(const type_vocab::TaskTypeChange& change) {
   return 0;
 }
 
-int add(const Call& call) { return report(type_vocab::add_type(call.hub(), call.word(0))); }
+int add(const Call& call) { return report(type_vocab::add_type(call.hub_to_change(), call.word(0))); }
 
 int rename(const Call& call) {
-  const fs::path hub = call.hub();
+  const fs::path hub = call.hub_to_change();
   return report(type_vocab::rename_type(hub, call.word(0), call.word(1), identity::actor(hub), SURFACE));
 }
 
 int remove(const Call& call) {
-  const fs::path hub = call.hub();
+  const fs::path hub = call.hub_to_change();
   return report(type_vocab::remove_type(hub, call.word(0), call.value("--to").value_or(""),
                                         identity::actor(hub), SURFACE));
 }

@@ -1,6 +1,7 @@
 #include "tarnvel/core/card_lookup.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -59,28 +60,26 @@ void find_in_all(const config::Config& cfg, const std::vector<std::string>& keys
   }
 }
 
-/// Looking through a file takes a fraction of the time that reading it as a card does.
-std::optional<CardRecord> first_spelling_key(const config::Config& cfg, const std::string& key) {
-  std::vector<cards::SectionFiles> sections = cards::section_files(cfg);
-  std::ranges::stable_sort(sections, {}, [&](const cards::SectionFiles& section) {
-    return std::ranges::find(cfg.section_order, section.section);
-  });
-  std::vector<const fs::path*> files;
-  for (const cards::SectionFiles& section : sections) {
-    for (const fs::path& file : section.files) files.push_back(&file);
-  }
-  std::vector<char> has_key(files.size());
+/// The files of the wanted cards among those that hold one of the spellings, in the order of
+/// `cards::collect`. Looking through a file takes a fraction of the time that reading it as a card does.
+std::vector<fs::path> files_spelling(const config::Config& cfg, const std::vector<std::string>& spellings,
+                                     const std::function<bool(const CardRecord&)>& is_wanted) {
+  std::vector<fs::path> files = cards::card_files(cfg);
   parallel_for(files.size(), [&](std::size_t i) {
+    const auto drop = [&] { files[i].clear(); };
+    std::string text;
     try {
-      if (read_bytes(*files[i]).find(key) == std::string::npos) return;
+      text = read_bytes(files[i]);
     } catch (const OsError&) {
-      return;  // no card
+      return drop();  // no card
     }
-    const std::optional<CardRecord> card = cards::parse_card(cfg, *files[i]);
-    has_key[i] = card && card->key == key;
+    const auto is_spelled = [&](const std::string& key) { return text.find(key) != std::string::npos; };
+    if (std::ranges::none_of(spellings, is_spelled)) return drop();
+    const std::optional<CardRecord> card = cards::parse_card(cfg, files[i]);
+    if (!card || !is_wanted(*card)) drop();
   });
-  const auto first = std::ranges::find(has_key, true);
-  return first == has_key.end() ? std::nullopt : cards::parse_card(cfg, *files[first - has_key.begin()]);
+  std::erase(files, fs::path());
+  return files;
 }
 
 /// Upper-cased keys of the cards directly below each key: by their `parent`, or by the story and epic that
@@ -127,13 +126,28 @@ std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<s
 }
 
 std::optional<CardRecord> first_with_key(const config::Config& cfg, const std::string& key) {
-  if (std::optional<CardRecord> card = first_spelling_key(cfg, key)) return card;
+  const std::vector<fs::path> files =
+      files_spelling(cfg, {key}, [&](const CardRecord& card) { return card.key == key; });
+  std::optional<CardRecord> first = files.empty() ? std::nullopt : cards::parse_card(cfg, files.front());
+  if (first) return first;
   // YAML has other ways to spell a key: escapes, for one.
   for (cards::SectionCards& section : cards::collect(cfg)) {
     const auto card = std::ranges::find(section.cards, key, &CardRecord::key);
     if (card != section.cards.end()) return std::move(*card);
   }
   return std::nullopt;
+}
+
+void require_single(const config::Config& cfg, const std::string& given) {
+  const std::string key = upper(trim(given));
+  if (key.empty() || !is_dir(cfg.cards)) return;
+  const std::vector<fs::path> files =
+      files_spelling(cfg, {key, lower(key)}, [&](const CardRecord& card) { return upper(card.key) == key; });
+  if (files.size() < 2) return;
+  std::vector<std::string> names;
+  for (const fs::path& file : files) names.push_back(shown_path(file, cfg.root));
+  throw ValueError(key + " is the key of " + std::to_string(names.size()) + " cards: " + join(names, ", ") +
+                   " — `dovrask doctor` tells how to give one of them a new key");
 }
 
 void explain_missing(const config::Config& cfg, const std::string& key) {

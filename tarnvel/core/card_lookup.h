@@ -19,6 +19,8 @@ FoundCard find_card(const config::Config& cfg, const Value& key);
 std::vector<FoundCard> find_cards(const config::Config& cfg, const std::vector<std::string>& keys);
 /// The first card in the order of `cards::collect` that has exactly this key, whatever its file is called.
 std::optional<cards::CardRecord> first_with_key(const config::Config& cfg, const std::string& key);
+/// `ValueError` that names the files when several cards have this key, in any letter case.
+void require_single(const config::Config& cfg, const std::string& key);
 /// `ValueError` with the reason when a file is named after the key but cannot be read as a card.
 void explain_missing(const config::Config& cfg, const std::string& key);
 /// Every card below the node, itself not, in the order of `cards::collect`.

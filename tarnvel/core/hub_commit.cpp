@@ -1,11 +1,14 @@
 #include "tarnvel/core/hub_commit.h"
 
+#include <algorithm>
 #include <string_view>
 
+#include "tarnvel/base/clock.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/sharing.h"
 
 namespace tarnvel::hub_commit {
 namespace {
@@ -29,11 +32,22 @@ void add_new(std::vector<std::string>& list, std::string_view item) {
   if (!item.empty() && !contains(list, item)) list.emplace_back(item);
 }
 
-/// Where git keeps the index of this work tree. In a linked one and in a submodule `.git` is only a file.
-fs::path git_folder(const fs::path& root) {
+/// Where git keeps the index of this work tree, or with `common` what all of its clone share. In a linked one
+/// and in a submodule `.git` is only a file.
+fs::path git_folder(const fs::path& root, bool common = false) {
   if (is_dir(root / ".git")) return root / ".git";
-  const auto folder = identity::_git_output({"rev-parse", "--absolute-git-dir"}, root, LOOKUP_TIMEOUT);
-  return trim(folder.value_or(""));
+  const auto folder = identity::_git_output({"rev-parse", common ? "--git-common-dir" : "--absolute-git-dir"},
+                                            root, LOOKUP_TIMEOUT);
+  return root / trim(folder.value_or(""));
+}
+
+/// Agents that share a clone work at the same moment, and git would refuse all but the first.
+std::optional<FolderLock> take_turn(const fs::path& folder, double wait_seconds) {
+  try {
+    return std::optional<FolderLock>(std::in_place, folder, wait_seconds);
+  } catch (const OsError&) {
+    return std::nullopt;  // git itself tells what is wrong
+  }
 }
 
 /// The paths inside the repository, relative to it: files that exist, then deleted ones that git knows.
@@ -87,8 +101,23 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   return ok(committed) ? "" : "commit failed: " + _failure_text(committed);
 }
 
+/// Names the commits that would go along although they are none of the hub's; "" when there are none.
+std::string waiting_for(const fs::path& hub) {
+  constexpr std::size_t MOST = 3;
+  const std::vector<std::string> others = sharing::unpushed_outside(hub);
+  if (others.empty()) return "";
+  std::string names = join({others.begin(), others.begin() + std::min(MOST, others.size())}, " · ");
+  if (others.size() > MOST) names += " and " + std::to_string(others.size() - MOST) + " more";
+  return "not pushed, for unpushed commits with files outside the hub would go along: " + names +
+         " — run `git push` when they may be shared";
+}
+
 /// Why the commit was not shared; "" when it was.
 std::string push(const fs::path& root, double timeout, const std::vector<std::string>& secrets) {
+  // Others can commit meanwhile: a remote may let us wait for long.
+  const double start = mono_now();
+  const std::optional<FolderLock> turn = take_turn(git_folder(root, true) / "refs", timeout);
+  const double time_left = std::max(timeout - (mono_now() - start), 0.0);
   const GitAnswer upstream = identity::_git(
       {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}, root, LOOKUP_TIMEOUT);
   Args args = {"push", "--quiet"};
@@ -98,7 +127,7 @@ std::string push(const fs::path& root, double timeout, const std::vector<std::st
     }
     args.insert(args.end(), {"-u", "origin", "HEAD"});
   }
-  const GitAnswer pushed = identity::_git(args, root, timeout);
+  const GitAnswer pushed = identity::_git(args, root, time_left);
   if (!pushed) {
     return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
            " s — the commit stays local";
@@ -118,20 +147,16 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   }
   result.root = root->string();
 
-  // Agents that share a clone do this at the same moment, and git would refuse all but the first.
-  std::optional<FolderLock> turn;
-  try {
-    turn.emplace(git_folder(*root), options.timeout);
-  } catch (const OsError&) {
-    // git itself tells what is wrong
-  }
+  std::optional<FolderLock> turn = take_turn(git_folder(*root), options.timeout);
   result.note = commit(*root, rels(hub, *root, paths), message, options);
   if (!result.note.empty()) return result;
 
   result.committed = true;
   const GitAnswer id = identity::_git({"rev-parse", "--short", "HEAD"}, *root, LOOKUP_TIMEOUT);
   if (ok(id)) result.sha = trim(id->out);
-  result.note = push(*root, options.timeout, options.secrets);
+  turn.reset();
+  if (options.hub_only) result.note = waiting_for(hub);
+  if (result.note.empty()) result.note = push(*root, options.timeout, options.secrets);
   result.pushed = result.note.empty();
   return result;
 }

@@ -24,10 +24,12 @@ struct CommitResult {
 struct CommitOptions {
   /// Name and e-mail to record; nothing: git's own.
   std::optional<std::pair<std::string, std::string>> author = std::nullopt;
-  /// Seconds for the commit and again for the push.
+  /// Seconds for the commit and again for the push, each with the wait for its turn.
   double timeout = PUSH_TIMEOUT;
   /// What must not stand in the note, should the remote quote it.
   std::vector<std::string> secrets = {};
+  /// Pushes nothing while a commit that would go along touches a file outside the hub: the note names those.
+  bool hub_only = false;
 };
 
 /// Commits exactly these files (absolute, or relative to the hub; deleted ones too) and pushes the branch.

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "tarnvel/base/http.h"
+#include "tests/support/agent.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -116,6 +117,42 @@ TEST_F(HubCommit, many_at_once_take_turns) {
   }
   for (std::thread& agent : agents) agent.join();
   EXPECT_THAT(notes, ::testing::Each(""));
+}
+
+TEST_F(HubCommit, others_commit_while_a_remote_lets_us_wait) {
+  add_origin();
+  testing::write_program(folder / "origin.git/hooks/pre-receive",
+                         "#!/bin/sh\ntouch ../begun\nwhile [ ! -e ../released ]; do sleep 0.02; done\n");
+  folder.write("repo/hub/a.md", "1\n");
+  folder.write("repo/hub/b.md", "1\n");
+  std::string first, second;
+  std::thread waiting([&] { first = note({"a.md"}); });
+  EXPECT_TRUE(testing::eventually([&] { return tarnvel::exists(folder / "begun"); }));
+  std::thread other([&] { second = note({"b.md"}); });
+  EXPECT_TRUE(testing::eventually([&] { return committed_files() == "M\thub/b.md"; }));
+  folder.write("released", "");
+  waiting.join();
+  other.join();
+  EXPECT_EQ(first + second, "");
+  EXPECT_EQ(git(folder / "origin.git", {"rev-parse", "main"}), git(root, {"rev-parse", "HEAD"}));
+}
+
+TEST_F(HubCommit, keeps_unpushed_work_outside_the_hub_here) {
+  folder.write("repo/hub/a.md", "1\n");
+  EXPECT_EQ(note({"a.md"}, {.hub_only = true}), "no remote configured — the commit stays local");
+  add_origin();
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  folder.write("repo/hub/a.md", "2\n");
+  EXPECT_EQ(note({"a.md"}, {.hub_only = true}), "");
+
+  folder.write("repo/code.c", "half\n");
+  git(root, {"add", "code.c"});
+  git(root, {"commit", "-qm", "Half of it"});
+  folder.write("repo/hub/a.md", "3\n");
+  const CommitResult result = commit_and_push(hub, {"a.md"}, "x", {.hub_only = true});
+  EXPECT_TRUE(result.committed && !result.pushed);
+  EXPECT_THAT(result.note, StartsWith("not pushed, for unpushed commits with files outside the hub"));
+  EXPECT_THAT(result.note, HasSubstr(" Half of it — run `git push`"));
 }
 
 TEST_F(HubCommit, in_a_linked_work_tree_too) {

@@ -1,6 +1,7 @@
 #include "tarnvel/core/hubs.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "tarnvel/base/entries.h"
@@ -9,6 +10,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/core/registry.h"
 
 namespace tarnvel::hubs {
@@ -22,6 +24,7 @@ constexpr int MAX_DIRS = 4000;
 constexpr std::size_t CODE_MAX = 12;
 constexpr std::size_t SHORT_GUID = 8;
 constexpr std::string_view SEPARATORS = "/\\:";
+constexpr double GIT_TIMEOUT = 10;  // seconds
 
 bool is_hub(const fs::path& folder) { return is_file(folder / config::CONFIG_FILENAME); }
 
@@ -76,6 +79,57 @@ std::vector<fs::path> from_registry(std::string_view pid) {
     if (project_id_of(folder) == pid) hits.push_back(folder);
   }
   return hits;
+}
+
+struct Checkout {
+  fs::path main;       // the folder of the main work tree
+  std::string prefix;  // from the top of the work tree to the asked folder, with a "/" at its end
+};
+
+std::optional<Checkout> checkout_around(fs::path folder) {
+  while (!is_dir(folder) && folder.has_relative_path()) folder = folder.parent_path();
+  const auto answer = identity::_git_output(
+      {"rev-parse", "--git-common-dir", "--show-toplevel", "--show-prefix"}, folder, GIT_TIMEOUT);
+  if (!answer) return {};
+  const std::vector<std::string_view> lines = lines_lf(*answer);
+  if (lines.size() < 3) return {};
+  const fs::path common = resolve(folder / lines[0]);
+  // That of a submodule lies in the repository around it.
+  const bool has_main = common.filename() == ".git";
+  return Checkout{has_main ? common.parent_path() : resolve(lines[1]), std::string(lines[2])};
+}
+
+/// The same hub in the main work tree. In a linked one lies a copy, on the branch of somebody's work.
+fs::path own_hub(const fs::path& hub, std::string_view pid) {
+  const std::optional<Checkout> checkout = checkout_around(hub);
+  if (!checkout) return hub;
+  const fs::path own = resolve(checkout->main / checkout->prefix);
+  return is_hub(own) && project_id_of(own) == pid ? own : hub;
+}
+
+/// The hubs that a person at `start` can mean.
+std::set<fs::path> choose(const std::set<fs::path>& hubs, std::string_view pid, const fs::path& start) {
+  std::set<fs::path> own, nearby;
+  for (const fs::path& hub : hubs) own.insert(own_hub(hub, pid));
+  if (const auto top = own.size() > 1 ? main_checkout(start) : std::nullopt) {
+    std::ranges::copy_if(own, std::inserter(nearby, nearby.end()),
+                         [&](const fs::path& hub) { return is_inside(hub, *top); });
+  }
+  return nearby.size() == 1 ? nearby : own;
+}
+
+/// Whether its configuration speaks of the project and is no YAML.
+bool is_unreadable(const fs::path& hub, std::string_view pid) {
+  try {
+    const std::string text = read_bytes(hub / config::CONFIG_FILENAME);
+    if (text.find(pid) == std::string::npos) return false;
+    yaml_load(decode_strict(text));
+    return false;
+  } catch (const OsError&) {
+    return false;
+  } catch (const Error&) {
+    return true;
+  }
 }
 
 std::string no_hub_message(std::string_view pid, const fs::path& start) {
@@ -133,18 +187,38 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
   const std::vector<fs::path> hits = from_registry(pid);
   std::set<fs::path> distinct;
   for (const fs::path& hit : hits) distinct.insert(resolve(hit));
+  if (distinct.size() > 1) distinct = choose(distinct, pid, from);
   if (distinct.size() > 1) throw ExitRequest(ambiguous_message(pid, hits));
   if (!hits.empty()) return *distinct.begin();
 
   const std::optional<fs::path> found = from_filesystem(pid, from);
   if (!found) throw ExitRequest(no_hub_message(pid, from));
-  const fs::path hub = resolve(*found);
+  const fs::path hub = own_hub(resolve(*found), pid);
   try {
     registry::register_hub(hub);
   } catch (const OsError&) {
     // The next call searches again.
   }
   return hub;
+}
+
+std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start) {
+  pid = trim(pid);
+  for (const fs::path& folder : upwards(start_folder(start))) {
+    std::vector<fs::path> near = searchable_subfolders(folder);
+    near.insert(near.begin(), folder);
+    std::erase_if(near, [](const fs::path& hub) { return !is_hub(hub); });
+    if (std::ranges::any_of(near, [&](const fs::path& hub) { return project_id_of(hub) == pid; })) return {};
+    const auto found =
+        std::ranges::find_if(near, [&](const fs::path& hub) { return is_unreadable(hub, pid); });
+    if (found != near.end()) return *found;
+  }
+  return {};
+}
+
+std::optional<fs::path> main_checkout(const fs::path& path) {
+  const std::optional<Checkout> checkout = checkout_around(path);
+  return checkout ? std::optional(checkout->main) : std::nullopt;
 }
 
 std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest) {

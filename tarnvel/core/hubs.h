@@ -22,8 +22,18 @@ std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
 
 /// The hub folder of a project, absolute: the hub around `start` (nothing: the working folder), else the
 /// registered one, else one found near `start`, which is then registered. Throws `ExitRequest` with a
-/// message when there is none or more than one.
+/// message when there is none or more than one. Of several registered ones, a copy in a linked work tree of
+/// git does not count beside the hub itself, and one in the repository around `start` comes before the
+/// others.
 fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start = {});
+
+/// A hub folder of the project that lies nearer to `start` than any other and whose configuration is no YAML,
+/// so that the look-ups above pass it over. Nothing in most cases.
+std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start = {});
+
+/// The folder of the git repository around `path`, in a linked work tree that of the main one; nothing
+/// outside.
+std::optional<fs::path> main_checkout(const fs::path& path);
 
 /// Takes every other listing of the project out of the registry, so that `dest` is its only hub; the
 /// folders of the removed listings. `OsError` when the registry cannot be written.

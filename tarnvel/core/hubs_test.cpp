@@ -129,6 +129,32 @@ TEST_F(Hubs, messages_name_what_is_missing_or_too_many) {
   EXPECT_EQ(registry::list_hubs().size(), 2u);
 }
 
+TEST_F(Hubs, git_tells_which_of_several_is_meant) {
+  const fs::path hub = make_hub("one/hub", "shop"), clone = folder / "two/hub";
+  testing::make_repository(folder / "one");
+  testing::git(folder / "one", {"worktree", "add", "-q", "../linked"});
+  testing::git(folder.path(), {"clone", "-q", "one", "two"});
+  registry::register_hub(folder / "linked/hub");
+  EXPECT_EQ(resolve_project("shop", folder.path()), folder / "linked/hub") << "the only one";
+  registry::register_hub(hub);
+  EXPECT_EQ(resolve_project("shop", folder.path()), hub);
+  registry::register_hub(clone);
+  EXPECT_EQ(resolve_project("shop", folder / "two"), clone);
+  EXPECT_EQ(resolve_project("shop", folder / "linked"), hub);
+  EXPECT_THAT(refusal("shop", folder.path()), ::testing::StartsWith("project 'shop' is ambiguous -- 3 hubs"));
+}
+
+TEST_F(Hubs, an_unreadable_hub_nearby_is_noticed) {
+  const fs::path broken = make_hub("one/hub", "shop\n- ["), other = make_hub("two/hub", "shop");
+  make_hub("one/more", "else\n- [");
+  fs::create_directories(folder / "one/code");
+  for (const char* start : {"one", "one/code", "one/hub/cards"}) {
+    EXPECT_EQ(unreadable_hub("shop", folder / start), broken) << start;
+  }
+  EXPECT_EQ(unreadable_hub("shop", other), std::nullopt);
+  EXPECT_EQ(unreadable_hub("pay", folder / "one"), std::nullopt);
+}
+
 TEST_F(Hubs, working_copies_are_named_by_code_and_guid) {
   const std::string guid = "0d9f3c1e-77aa";
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {

@@ -139,6 +139,10 @@ fs::path draft(const Config& cfg, const Release& release, const std::string& act
 
 /// Whether nobody has touched the text of a note's or a guide's draft since it was made.
 bool is_as_drafted(const Config& cfg, const cards::CardRecord& draft);
+/// Commits and pushes what was written for a release: the draft's card with its files, the release, and the
+/// section that drafts lie in. Why it has not reached the team, in sentences for people; "" when it has, or
+/// when there is no remote. The caller must not hold the hub's lock.
+std::string share_draft(const Config& cfg, const cards::CardRecord& draft, std::string_view tag);
 
 struct PublishOptions {
   std::string actor;

@@ -14,6 +14,7 @@
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/locks.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/request.h"
 
 namespace tarnvel::request {
@@ -173,6 +174,8 @@ bool restore(const Card& card, const fs::path& file, Time since, const Colleague
   // A person may be saving just now; text and note are written under this lock.
   const auto turn = locks::lock_card(file);
   const std::string text = read_text(file);
+  // Both persons' words stand there until somebody chooses.
+  if (!merges::unchosen(text).empty()) return false;
   const std::optional<Words> noted = noted_words({card.path, file}, since);
   const Words due = first_request(text) == pulled ? *pulled : noted.value_or(pulled.value_or(card.blocks[0]));
 

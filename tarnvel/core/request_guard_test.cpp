@@ -122,6 +122,16 @@ TEST_F(RequestGuard, what_a_colleague_wrote_stays_when_it_comes_with_a_pull) {
   EXPECT_EQ(read_text(file), card("Green.") + RESTORED);
 }
 
+TEST_F(RequestGuard, an_unfinished_merge_keeps_the_words_of_both) {
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  colleague_commits(card("Green."));
+  const std::string both = card("<<<<<<< HEAD\nBlue.\n=======\nGreen.\n>>>>>>> 1c2d3e4");
+  put(both);
+  EXPECT_EQ(restored(snap), 0u);
+  EXPECT_EQ(read_text(file), both);
+}
+
 TEST_F(RequestGuard, a_colleagues_other_edit_does_not_vouch_for_the_agents_words) {
   share_with_a_colleague();
   const RequestSnapshot snap = snapshot(hub);

@@ -55,8 +55,30 @@ bool is_clone_of(const fs::path& folder, const std::string& url) {
   return is_hub(folder) && bare_address(git_facts::origin_of(folder)) == url;
 }
 
-/// Leaves nothing behind when it fails.
-void clone(const std::string& url, const fs::path& folder, bool of_paired_cloud) {
+/// The hub of a clone: its folder itself, or the one hub below it. Of several those nearest to the top count,
+/// for a repository may keep others as examples.
+fs::path hub_in(const fs::path& clone) {
+  if (is_hub(clone)) return clone;
+  const std::string files = identity::_git_output({"ls-files", "-z"}, clone, GIT_TIMEOUT).value_or("");
+  std::vector<fs::path> hubs;
+  for (const std::string_view file : split(files, std::string_view("\0", 1))) {
+    if (file.ends_with("/" + std::string(config::CONFIG_FILENAME))) {
+      hubs.push_back(fs::path(file).parent_path());
+    }
+  }
+  const auto depth = [](const fs::path& hub) { return std::distance(hub.begin(), hub.end()); };
+  std::ranges::stable_sort(hubs, {}, depth);
+  if (hubs.empty()) throw ProcessError("the repository holds no tarnvel.yml");
+  if (hubs.size() > 1 && depth(hubs[0]) == depth(hubs[1])) {
+    throw ProcessError("the repository holds several hubs, " + hubs[0].generic_string() + " and " +
+                       hubs[1].generic_string() +
+                       " among them: clone it with git, and name one with --hub from then on");
+  }
+  return clone / hubs[0];
+}
+
+/// The hub's folder. Leaves nothing behind when it fails.
+fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud) {
   if (is_file(folder) || !list_names(folder).empty()) throw FileExists(folder.string() + " exists already");
   make_folders(folder.parent_path());
   std::vector<std::string> args = {"clone", "--quiet"};
@@ -68,8 +90,14 @@ void clone(const std::string& url, const fs::path& folder, bool of_paired_cloud)
   }
   args.insert(args.end(), {"--", url, folder.string()});
   std::string problem = git(args, {}, CLONE_TIMEOUT);
-  if (problem.empty() && !is_hub(folder)) problem = "the repository holds no tarnvel.yml";
-  if (problem.empty()) return;
+  try {
+    // A cloud keeps each hub in a repository of its own.
+    if (problem.empty() && of_paired_cloud && !is_hub(folder))
+      problem = "the repository holds no tarnvel.yml";
+    if (problem.empty()) return hub_in(folder);
+  } catch (const ProcessError& error) {
+    problem = error.message();
+  }
   remove_tree(folder);
   throw ProcessError("the hub could not be cloned: " + problem);
 }
@@ -222,14 +250,15 @@ ClonedHub clone_hub(const std::string& url, const std::optional<fs::path>& folde
   const bool is_paired = of_cloud && std::ranges::find(pairings, cloud, &Pairing::cloud) != pairings.end();
 
   ClonedHub hub = {resolve(folder.value_or(safe_name(name))), {}};
+  const fs::path clone_folder = hub.path;
   try {
-    clone(is_paired ? address : url, hub.path, is_paired);
+    hub.path = clone(is_paired ? address : url, clone_folder, is_paired);
   } catch (const ProcessError& error) {
     if (!of_cloud || is_paired) throw;
     throw ProcessError(error.message() + " — this machine is not paired with " + cloud +
                        ", see `dovrask help runner connect`");
   }
-  if (of_cloud && !folder) {
+  if (of_cloud && !folder && hub.path == clone_folder) {
     const auto [path, note] = readably_named(hub.path, name);
     if (std::exchange(hub.path, path) == path && !note.empty()) hub.notes.push_back(note);
   }

@@ -18,6 +18,7 @@
 #include "tarnvel/core/schedule.h"
 #include "tarnvel/core/trackers.h"
 #include "tarnvel/machine.h"
+#include "tarnvel/web/git_watch.h"
 
 namespace tarnvel::state {
 namespace {
@@ -230,6 +231,12 @@ std::string board_json(const Config& cfg) {
   for (const config::Tier& tier : cfg.hierarchy)
     tiers.push_back(Map{{"type", tier.type}, {"label", tier.label}});
   for (const cards::SkippedCard& file : skipped) left_out.push_back(to_json(file));
+  const std::shared_ptr<const git_watch::Report> git = git_watch::latest(cfg.root);
+  List warnings(cfg.warnings.begin(), cfg.warnings.end());
+  for (const merges::UnchosenFile& file : git->unchosen) {
+    const bool is_told = std::ranges::find(skipped, file.path, &cards::SkippedCard::path) != skipped.end();
+    if (!is_told) warnings.push_back(file.path + ": " + file.why);
+  }
 
   const Map settings{
       {"ok", true},
@@ -254,7 +261,10 @@ std::string board_json(const Config& cfg) {
   List repos;
   for (const config::CodeRepo& repo : cfg.code_repos) repos.push_back(repo.id);
   return around_list(settings, "sections", sections_json(cfg, std::move(sections)),
-                     {{"skipped", std::move(left_out)}, {"warnings", cfg.warnings}, {"repos", repos}});
+                     {{"skipped", std::move(left_out)},
+                      {"warnings", std::move(warnings)},
+                      {"unshared", git->unshared ? git->unshared->to_json() : Value()},
+                      {"repos", repos}});
 }
 
 }  // namespace tarnvel::state

@@ -19,14 +19,35 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
     hub.write_card("b/" + key + ".md", "key: " + key + ", status: Accepted");
   }
   hub.write_card("b/done.md", "key: K-20, status: Done, dependsOn: K-98");
-  hub.write_card("b/story.md", "key: ST-1, type: story, status: Parked");
+  hub.write_card("b/story.md", "key: ST-1, type: story, status: Parked, parent: EP-1");
+  hub.write("cards/b/kept-both.md", "---\ncard:\n  key: K-21\n  labels: [a]\n  labels: [b]\n---\n");
+  const std::string unchosen = "<<<<<<< HEAD\n=======\n>>>>>>> 1c2d3e4\n";
+  hub.write("cards/b/body.md", "---\ncard: {key: K-22}\n---\n" + unchosen);
+  hub.write("cards/b/_progress.md", unchosen);
+  hub.write("cards/b/skipped.md", "---\ncard:\n" + unchosen + "  key: K-23\n---\n");
   const Config cfg = config::load_config(hub.path());
-  EXPECT_THAT(find_doubts(cfg, collect(cfg)),
-              ElementsAre("K-1 is the key of 2 cards — give the newer ones a new key and file name: "
-                          "cards/a/k-1.md, cards/b/x/k-1.md",
-                          "the hub has no status 'Accepted', it counts as one to do: "
-                          "K-2, K-3, K-4, K-5, K-6 and 2 more",
-                          "no card is called K-99, for which K-1 waits"));
+  EXPECT_THAT(
+      find_doubts(cfg, collect(cfg)),
+      ElementsAre("cards/b/_progress.md: two versions of this file were merged and nobody has chosen "
+                  "yet: lines 1 to 3",
+                  "cards/b/body.md: two versions of this file were merged and nobody has chosen yet: "
+                  "lines 4 to 6",
+                  "cards/b/kept-both.md: card.labels stands twice, in lines 4 and 5; the last entry "
+                  "counts",
+                  "K-1 is the key of 2 cards: cards/a/k-1.md, cards/b/x/k-1.md — if it is one card "
+                  "that was moved twice, delete the copy that is out of date; else give the newer card a "
+                  "new key: its `key:`, its heading, its file name and its folder cards/_files/k-1, and "
+                  "`parent:` and `dependsOn:` of the cards that mean it",
+                  "the hub has no status 'Accepted', it counts as one to do: "
+                  "K-2, K-3, K-4, K-5, K-6 and 2 more",
+                  "no card is called K-99, for which K-1 waits",
+                  "no card is called EP-1, the parent of ST-1"));
+  const std::vector<SkippedCard> skipped = collect_with_skipped(cfg).second;
+  ASSERT_EQ(skipped.size(), 1u);
+  EXPECT_EQ(
+      skipped[0].reason,
+      "frontmatter is not YAML: two versions of this file were merged and nobody has chosen yet: lines 3 "
+      "to 5");
 }
 
 }  // namespace

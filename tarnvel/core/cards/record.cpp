@@ -6,6 +6,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/request.h"
 
 namespace tarnvel::cards {
@@ -150,11 +151,19 @@ std::string yaml_of(std::string_view text, const FrontMatter& front) {
 
 std::string not_yaml(std::string_view error) { return fill(SKIP_NOT_YAML, {{"error", std::string(error)}}); }
 
+/// A merge that nobody has finished says more than where the marks of git confuse a reader.
+std::string not_yaml(std::string_view text, const ParseError& error) {
+  const std::string unchosen = merges::unchosen(text);
+  return not_yaml(unchosen.empty() ? lines_unicode(error.message()).front() : unchosen);
+}
+
 /// Editors put a byte-order mark or an empty line above the first fence, and people delete the second one:
 /// such a card would vanish without a word, too.
 std::string broken_fences(std::string_view text) {
+  if (text.find("\ncard:") == std::string_view::npos) return "";
+  if (const std::string unchosen = merges::unchosen(text); !unchosen.empty()) return not_yaml(unchosen);
   if (text.starts_with("\uFEFF")) text.remove_prefix(3);
-  if (!trim(text).starts_with("---") || text.find("\ncard:") == std::string_view::npos) return "";
+  if (!trim(text).starts_with("---")) return "";
   return not_yaml("it must begin in the very first line, without a byte-order mark, and end with a line ---");
 }
 
@@ -178,7 +187,7 @@ CardFile read(const Config& cfg, const StatusNames& names, const fs::path& path)
   try {
     fields = yaml_load(yaml_of(text, *front));
   } catch (const ParseError& error) {
-    return {{}, not_yaml(lines_unicode(error.message()).front())};
+    return {{}, not_yaml(text, error)};
   }
   const Value& block = fields.get("card");
   if (!block.is_map()) {

@@ -6,7 +6,9 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/base/yaml_doubles.h"
 #include "tarnvel/core/config/reading.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/packs.h"
 
 namespace tarnvel::config {
@@ -46,10 +48,17 @@ Number product(const Number& a, const Number& b) {
   return whole ? Number(value, short_number(value)) : Number(value);
 }
 
-Value read_document(const std::string& text, const Findings& findings) {
+Value read_document(const std::string& text, Findings& findings) {
   try {
-    return yaml_load(text);
+    Value document = yaml_load(text);
+    // Two people who add a block of the same name get both of them from a merge.
+    for (const DoubledKey& key : doubled_keys(text)) {
+      findings.warnings.push_back(key.path + " stands twice, in lines " + std::to_string(key.first) +
+                                  " and " + std::to_string(key.last) + "; the last entry counts");
+    }
+    return document;
   } catch (const ParseError& error) {
+    if (const std::string why = merges::unchosen(text); !why.empty()) findings.refuse(why);
     findings.refuse("it is not valid YAML: " + error.message());
   }
 }

@@ -182,6 +182,7 @@ TEST(LoadConfig, UnreadableValuesBecomeDefaultsWithAWarning) {
       {"project: { name: [a, b] }", "project.name: ['a', 'b'] is not a text and is ignored"},
       {"knowledge: [docs]", "knowledge: 'docs' is not a mapping and is ignored"},
       {"sections: [{name: api}, {name: api}]", "sections: 'api' is listed twice"},
+      {"labels: [a]\nport: 1\nlabels: [b]", "labels stands twice, in lines 1 and 3; the last entry counts"},
   };
   const Folder hub;
   const Config plain = load(hub, "");
@@ -200,6 +201,8 @@ TEST(LoadConfig, RefusesWhatItCannotUse) {
     std::string_view text, reason;
   } cases[] = {
       {"project: [", "it is not valid YAML: "},
+      {"<<<<<<< HEAD\nlabels: []\n=======\n>>>>>>> 1c2d3e4",
+       "two versions of this file were merged and nobody has chosen yet: lines 1 to 4"},
       {"project: \xff", "it is not UTF-8 text"},
       {"- project", "the file must be a mapping, got ['project']"},
       {"tarnvel: 2", "its format 2 is newer than this engine, which reads format 1"},

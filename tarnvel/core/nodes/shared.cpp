@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/merges.h"
 
 namespace tarnvel::nodes {
 
@@ -13,6 +14,7 @@ NodeError _refuse(int status, std::string_view error, std::string_view field) {
 Located _card(const Config& cfg, std::string_view key, std::string_view field) {
   auto [card, section] = find_card(cfg, key);
   if (!card) throw _refuse(404, "unknown card " + std::string(trim(key)), field);
+  merges::require_chosen(card->path);
   return {std::move(*card), std::move(section)};
 }
 

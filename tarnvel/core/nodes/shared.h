@@ -19,7 +19,8 @@ struct Located {
   cards::CardRecord card;
   std::string section;
 };
-/// Refuses an unknown card with 404, in the name of the request's `field`.
+/// A card that is to be changed. Refuses an unknown one with 404, in the name of the request's `field`, and
+/// one in an unfinished merge with 409.
 Located _card(const Config& cfg, std::string_view key, std::string_view field = "key");
 /// The same, and with 409 one that is no node.
 Located _node(const Config& cfg, std::string_view key, std::string_view field = "key");

@@ -277,9 +277,20 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   _require_accepted(guide.card, "guide");
   const HubCards cards(cfg);
   refuse_superseded(guide, release.tag, slugs, cards);
+  std::vector<const CardRecord*> documented;
+  for (const std::string& key : release.included_keys()) {
+    const Member* member = cards.member(key);
+    if (member && _classify(cfg, release, member->card).user_facing == "yes") {
+      documented.push_back(&member->card);
+    }
+  }
+  std::vector<fs::path> to_change = _draft_files(cfg, guide.card);
+  for (const CardRecord* card : documented) to_change.push_back(card->path);
+  _require_settled(cfg, to_change, options);
 
   Publication publication;
   publish_chapters(guide, slugs, publication);
+  for (const fs::path& file : _draft_files(cfg, guide.card)) publication.add(file, false);
   const auto stamp = [&](const CardRecord& card) {
     const std::string log = "documented in " + release.tag + " by " + options.actor;
     const bool changed = mutate::stamp_documented(card.path, release.tag, log, cfg.today());
@@ -287,11 +298,8 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
     return changed;
   };
   std::vector<std::string> stamped;
-  for (const std::string& key : release.included_keys()) {
-    const Member* member = cards.member(key);
-    if (member && _classify(cfg, release, member->card).user_facing == "yes" && stamp(member->card)) {
-      stamped.push_back(key);
-    }
+  for (const CardRecord* card : documented) {
+    if (stamp(*card)) stamped.push_back(upper(card->key));
   }
   // On the guide's own card the mark says that it has been published.
   stamp(guide.card);

@@ -8,6 +8,7 @@
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/locks.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/release/shared.h"
 #include "tarnvel/core/section_list.h"
 
@@ -194,6 +195,15 @@ fs::path draft(const Config& cfg, const Release& release, const std::string& act
 bool is_as_drafted(const Config& cfg, const CardRecord& draft) {
   const fs::path fingerprint = fingerprint_file(cfg, draft.key);
   return _is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(read_text(draft.path));
+}
+
+std::string share_draft(const Config& cfg, const CardRecord& draft, std::string_view tag) {
+  const std::string obstacle = merges::obstacle(cfg.root);
+  if (!obstacle.empty()) return "It is saved on this computer only: " + obstacle;
+  std::vector<fs::path> files = _draft_files(cfg, draft);
+  files.insert(files.end(), {release_path(cfg, tag), draft.path.parent_path() / "_progress.md",
+                             cfg.root / config::CONFIG_FILENAME});
+  return _share_files(cfg, files, draft.key + ": written for release " + std::string(tag));
 }
 
 }  // namespace tarnvel::release

@@ -8,6 +8,7 @@
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/release/shared.h"
 #include "tarnvel/core/repository.h"
 
@@ -142,6 +143,7 @@ Map set_clean(const Config& cfg, std::string_view key, std::string_view name, bo
   const std::optional<CardRecord> card = file ? nodes::find_card(cfg, key).first : std::nullopt;
   if (!card) throw ReleaseError("no such file on " + upper(trim(key)) + ": " + std::string(name));
   if (!file->get("image").boolean()) throw ReleaseError("only an image can be flagged clean");
+  merges::require_chosen(card->path);
 
   const bool changed = on == file->get("clean").is_null();
   if (changed) {

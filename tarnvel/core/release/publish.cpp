@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <mutex>
 
 #include "tarnvel/base/files.h"
@@ -52,9 +54,16 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   const CardRecord* note = cards.draft(note_key(release.tag));
   if (!note) throw ReleaseError("release " + release.tag + " has no note — write it first");
   _require_accepted(*note, "note");
+  std::vector<fs::path> to_change = {note->path};
+  for (const std::string& key : release.included_keys()) {
+    if (const Member* member = cards.member(key)) to_change.push_back(member->card.path);
+  }
+  _require_settled(cfg, to_change, options);
 
   release.deploy_date = options.deploy_date.value_or(release.deploy_date.value_or(cfg.today()));
   std::vector<fs::path> files = write_page(cfg, release, *note);
+  // Others are to see the note's card accepted, with its images.
+  std::ranges::move(_draft_files(cfg, *note), std::back_inserter(files));
   std::vector<std::string> stamped, left_out;
   const std::string log = "released in " + release.tag + " by " + options.actor;
   for (const std::string& key : release.included_keys()) {

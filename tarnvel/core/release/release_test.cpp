@@ -233,6 +233,38 @@ TEST_F(Releases, OnlyAnAcceptedFinishedNoteIsPublished) {
   EXPECT_THAT(hub.read("cards/web/s-1.md"), Not(HasSubstr("releasedIn")));
 }
 
+TEST_F(Releases, DraftsAndTheirFilesReachTheTeam) {
+  const testing::Folder around;
+  testing::git(around.path(), {"init", "-q", "--bare", "-b", "main", "origin"});
+  testing::make_repository(hub.path());
+  testing::git(hub.path(), {"remote", "add", "origin", (around / "origin").string()});
+  testing::git(hub.path(), {"config", "user.name", "Ana"});
+  testing::git(hub.path(), {"config", "user.email", "ana@example.org"});
+  const auto left = [&] { return testing::git(hub.path(), {"status", "--short"}); };
+
+  const Release release = saved("v1");
+  const fs::path note = draft(cfg(), release, "ana");
+  write(note, "## New\n\n- **Cart**\n", "To Test");
+  EXPECT_EQ(share_draft(cfg(), note_card(cfg(), "v1").value(), "v1"), "");
+  EXPECT_EQ(left(), "");
+  mutate::edit_card(note, {{"status", "Done"}});
+  EXPECT_EQ(publish_rows(cfg(), "v1", {.actor = "ana"}).get("push"), "");
+  EXPECT_EQ(left(), "");
+
+  mutate::edit_card(guide::draft(cfg(), release, "ana"), {{"status", "Done"}});
+  hub.write("cards/_files/guide-v1/chapters/cart.md", "# The cart\n");
+  EXPECT_EQ(guide::publish_rows(cfg(), "v1", {.actor = "ana"}).get("push"), "");
+  EXPECT_EQ(left(), "");
+
+  testing::git(around.path(), {"clone", "-q", "origin", "other"});
+  testing::git(around / "other", {"commit", "-q", "--allow-empty", "-m", "meanwhile"});
+  testing::git(around / "other", {"push", "-q"});
+  saved("v2");
+  write(draft(cfg(), Release::load(cfg(), "v2"), "ana"), "## New\n\n- **Search**\n");
+  EXPECT_THAT(publish_rows(cfg(), "v2", {.actor = "ana"}).get("push").text(),
+              StartsWith("It is saved on this computer only: others have pushed meanwhile. To share it, "));
+}
+
 TEST_F(Releases, PublishingWritesThePageMarksTheCardsAndPushes) {
   Release release = saved("v1", {.title = "Spring"});
   release.exclude_key("S-2", "later", "ana");

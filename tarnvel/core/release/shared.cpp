@@ -6,7 +6,9 @@
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/repository.h"
+#include "tarnvel/core/sharing.h"
 #include "tarnvel/core/shipped.h"
 
 namespace tarnvel::release {
@@ -88,10 +90,39 @@ change_class::ChangeClassification _classify(const Config& cfg, const Release& r
   return change_class::classify(card, &cfg);
 }
 
+std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card) {
+  std::vector<fs::path> files = {card.path};
+  std::error_code error;
+  fs::recursive_directory_iterator entry(_files_folder(cfg, card.key), error);
+  for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+    if (_is_own_file(entry->path())) files.push_back(entry->path());
+  }
+  return files;
+}
+
+void _require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options) {
+  for (const fs::path& card : cards) merges::require_chosen(card);
+  const std::string obstacle = options.push ? merges::obstacle(cfg.root) : "";
+  if (!obstacle.empty()) throw ReleaseError("nothing was published: " + obstacle);
+}
+
+std::string _share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message) {
+  const hub_commit::CommitResult result = hub_commit::commit_and_push(
+      cfg.root, files, message, {.author = identity::author(cfg.root), .hub_only = true});
+  const std::string& why = result.note;
+  if (result.pushed || result.root.empty() || why.starts_with("nothing to commit")) return "";
+  if (result.committed && !sharing::unshared(cfg.root)) return "";
+  const std::string saved = "It is saved on this computer only: ";
+  if (!why.starts_with("push ")) return saved + why;
+  return saved + (why.find("[rejected]") != why.npos ? "others have pushed meanwhile" : why) +
+         ". To share it, let the agent do that, or run `git pull --no-rebase --no-edit` and `git push` in " +
+         result.root;
+}
+
 Value _share(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
              const PublishOptions& options) {
   if (!options.push) return {};
-  return hub_commit::commit_and_push(cfg.root, files, message, {.author = identity::author(cfg.root)}).note;
+  return _share_files(cfg, files, message);
 }
 
 }  // namespace tarnvel::release

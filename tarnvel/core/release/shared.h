@@ -101,7 +101,14 @@ std::string _card_file_name(const Config& cfg, std::string_view key, const fs::p
 /// Flags one of the card's images clean, without an entry in its log.
 void _flag_clean(const Config& cfg, std::string_view key, const std::string& name, const Stamp& stamp);
 
-/// The `push` of a publication: null when none is asked for, else why it stopped; "" when it did not.
+/// The draft's card and all that lies in its files folder.
+std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card);
+/// Refuses to begin a publication whose files git could not take as they are.
+void _require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options);
+/// Commits and pushes. Why the files have not reached the team, in sentences for people; "" when they have,
+/// or when there is no remote.
+std::string _share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message);
+/// The `push` of a publication: null when none is asked for, else as `_share_files` says.
 Value _share(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
              const PublishOptions& options);
 

@@ -1,6 +1,7 @@
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
+#include "tarnvel/core/hubs.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/live_status.h"
 #include "tarnvel/playbooks.h"
@@ -177,6 +178,9 @@ harness::Launch launch_of(const RunContext& context, const AgentAsk& ask, const 
   for (const config::CodeRepo& repo : cfg.code_repos) {
     if (is_dir(repo.path)) launch.dirs.push_back(repo.path);
   }
+  // Work trees inside the hub's repository lie there, and git's own folder.
+  const std::optional<fs::path> top = hubs::main_checkout(context.hub);
+  if (top && !is_inside(*top, launch.cwd) && !contains(launch.dirs, *top)) launch.dirs.push_back(*top);
   launch.dirs.insert(launch.dirs.end(), ask.dirs.begin(), ask.dirs.end());
   return launch;
 }

@@ -291,7 +291,10 @@ void _run_communicate_job(const std::string& job_id, const fs::path& hub, const 
   };
   job.run(write, [&] {
     const Config cfg = config::load_config(hub);
-    hand_over(cfg, draft_card(cfg, tag, is_guide).path, wanted.actor);
+    const cards::CardRecord draft = draft_card(cfg, tag, is_guide);
+    hand_over(cfg, draft.path, wanted.actor);
+    const std::string unshared = release::share_draft(cfg, draft, tag);
+    if (!unshared.empty()) job.record->line("⚠ " + unshared);
   });
 }
 

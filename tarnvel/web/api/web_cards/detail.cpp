@@ -5,6 +5,7 @@
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/hierarchy.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/core/sections.h"
 #include "tarnvel/web/api/web_cards.h"
@@ -68,6 +69,7 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   detail.set("statusRaw", field_text(fields.get("status")));
   detail.set("labels", labels_of(fields.get("labels")));
   detail.set("body", body);
+  detail.set("unchosen", merges::unchosen(text));
   detail.set("sections", sections::section_map(body));
   detail.set("files", guide::card_files(cfg, card.key));
   if (card.node && hierarchy::scope_changed(card)) {

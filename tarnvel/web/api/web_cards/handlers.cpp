@@ -3,6 +3,7 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/doctor.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/web/api/web_cards.h"
 #include "tarnvel/web/api/web_jobs.h"
 #include "tarnvel/web/jobs.h"
@@ -12,6 +13,13 @@ namespace {
 
 using Writer = decltype(mutate_card)*;
 
+/// A card whose front matter nobody has chosen is no card for its readers.
+void refuse_unchosen(const fs::path& hub, const std::string& key) {
+  for (const merges::UnchosenFile& file : merges::unchosen_files(hub)) {
+    if (lower(file.path).ends_with("/" + lower(key) + ".md")) merges::require_chosen(hub / file.path);
+  }
+}
+
 /// The writer's reply or its refusal.
 server::Reply write_card(Writer writer, const fs::path& hub, const std::string& key, const Map& req) {
   Map out;
@@ -19,7 +27,9 @@ server::Reply write_card(Writer writer, const fs::path& hub, const std::string& 
     std::unique_lock lock(config::config_lock(hub));
     const Config cfg = config::load_config(hub);
     const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
+    if (!card) refuse_unchosen(hub, key);
     if (!card) return {404, refusal_payload("unknown card " + key)};
+    merges::require_chosen(card->path);
     out = writer(cfg, *card, req, server::actor_of(req), server::SURFACE, [&] { lock.unlock(); });
   } catch (const CardMutationError& error) {
     return {error.status(), error.payload()};
@@ -43,6 +53,7 @@ void CardsAPI::_integration(const fs::path& hub) {
 void CardsAPI::_card_detail(const fs::path& hub, const std::string& key) {
   const Config cfg = config::load_config(hub);
   const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
+  if (!card) refuse_unchosen(hub, key);
   if (!card) return _json(Map{{"error", "unknown card " + key}}, 404);
   _json(card_detail_payload(cfg, *card));
 }

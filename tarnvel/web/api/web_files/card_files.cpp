@@ -2,6 +2,7 @@
 
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/guide.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/nodes.h"
 #include "tarnvel/core/release.h"
 #include "tarnvel/core/request.h"
@@ -32,6 +33,7 @@ void FilesAPI::_card_files(const fs::path& hub, const std::string& key, const Ma
     const std::lock_guard lock(config::config_lock(hub));
     const std::optional<cards::CardRecord> card = nodes::find_card(cfg, key).first;
     if (!card) return _refuse(404, "unknown card " + key);
+    merges::require_chosen(card->path);
     out = store_card_files(cfg, *card, req, server::actor_of(req), cfg.today());
   } catch (const nodes::NodeError& error) {
     return _json(error.payload(), error.status());

@@ -1,0 +1,105 @@
+#include "tarnvel/core/merges.h"
+
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/value.h"
+#include "tarnvel/core/identity.h"
+#include "tests/support/folder.h"
+
+namespace tarnvel::merges {
+namespace {
+
+using ::testing::AllOf;
+using testing::git;
+using ::testing::HasSubstr;
+
+constexpr std::string_view CONFLICT = "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> 1c2d3e4\n";
+
+TEST(Marks, are_told_from_markdown_and_from_quoted_ones) {
+  const std::string marks(CONFLICT);
+  const std::string sentence = "two versions of this file were merged and nobody has chosen yet: lines ";
+  const std::pair<std::string, std::string> cases[] = {
+      {marks, "1 to 5"},
+      {"a\n" + marks + "b\r\n<<<<<<< a\r\n||||||| b\r\n=======\r\n>>>>>>> c\r\n", "2 to 6, 8 to 11"},
+      {"Title\n=======\n" + marks, "3 to 7"},
+      {"Title\n=======\n>>>>>>> a\n<<<<<<< b\n", ""},
+      {"> " + marks, ""},
+      {"<<<<<<<< eight\n=======\n>>>>>>> x\n", ""},
+      {"How git tells of it:\n\n```text\n" + marks + "```\n", ""},
+      {"~~~\n```\n" + marks + "~~~\n" + marks, "9 to 13"},
+      {"```\nin one of them\n<<<<<<< a\n```\n=======\n```\n>>>>>>> b\n", "3 to 7"},
+      {"```\nnever closed\n" + marks, "3 to 7"},
+      {"", ""},
+  };
+  for (const auto& [text, lines] : cases) {
+    EXPECT_EQ(unchosen(text), lines.empty() ? "" : sentence + lines) << text;
+  }
+}
+
+TEST(Marks, are_found_in_all_that_people_write_in_a_hub) {
+  const testing::Folder hub;
+  for (const char* name : {"tarnvel.yml", "cards/_inbox.md", "cards/a/_progress.md", "docs/x/api.md",
+                           "releases/1.0/release.yml"}) {
+    hub.write(name, CONFLICT);
+  }
+  hub.write("site/page.md", CONFLICT);
+  hub.write("cards/_files/k-1/shot.png", CONFLICT);
+  std::string found;
+  for (const UnchosenFile& file : unchosen_files(hub.path())) found += file.path + " ";
+  EXPECT_EQ(found,
+            "cards/_inbox.md cards/a/_progress.md docs/x/api.md releases/1.0/release.yml tarnvel.yml ");
+}
+
+class Obstacles : public ::testing::Test {
+ protected:
+  Obstacles() {
+    folder.write("hub/card.md", "one\n");
+    testing::make_repository(folder.path());
+    git(folder.path(), {"switch", "-qc", "other"});
+    folder.write("hub/card.md", "two\n");
+    git(folder.path(), {"commit", "-qam", "two"});
+    git(folder.path(), {"switch", "-q", "-"});
+    folder.write("hub/card.md", "three\n");
+    git(folder.path(), {"commit", "-qam", "three"});
+  }
+  std::string told() const { return obstacle(folder / "hub"); }
+  void fail(const std::vector<std::string>& args) const {
+    EXPECT_NE(identity::_git(args, folder.path(), 60)->returncode, 0);
+  }
+
+  testing::Folder folder;
+  const testing::Env name{"GIT_COMMITTER_NAME", "ana"}, email{"GIT_COMMITTER_EMAIL", "ana@x"};
+};
+
+TEST_F(Obstacles, are_told_with_the_way_to_finish) {
+  EXPECT_EQ(told(), "");
+  EXPECT_EQ(obstacle(testing::Folder().path()), "") << "no repository";
+
+  fail({"merge", "--no-edit", "other"});
+  EXPECT_THAT(told(), AllOf(HasSubstr("a merge is not finished"), HasSubstr("`git commit --no-edit`")));
+  EXPECT_THROW(require_chosen(folder / "hub/card.md"), StatusError);
+  EXPECT_NO_THROW(require_chosen(folder / "hub/other.md"));
+  git(folder.path(), {"merge", "--abort"});
+
+  fail({"rebase", "other"});
+  EXPECT_THAT(told(), AllOf(HasSubstr("a rebase is not finished"), HasSubstr("`git rebase --continue`")));
+  git(folder.path(), {"rebase", "--abort"});
+
+  git(folder.path(), {"switch", "-q", "--detach"});
+  EXPECT_THAT(told(), HasSubstr("no branch is checked out"));
+  git(folder.path(), {"switch", "-q", "-"});
+  EXPECT_EQ(told(), "");
+}
+
+TEST_F(Obstacles, an_unmerged_file_counts_without_an_open_merge) {
+  folder.write("hub/card.md", "four\n");
+  git(folder.path(), {"stash", "-q"});
+  folder.write("hub/card.md", "five\n");
+  git(folder.path(), {"commit", "-qam", "five"});
+  fail({"stash", "pop"});
+  EXPECT_THAT(told(), HasSubstr("two versions of hub/card.md"));
+  EXPECT_EQ(obstacle(folder / "hub/other.md"), "");
+}
+
+}  // namespace
+}  // namespace tarnvel::merges

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "tarnvel/core/merges.h"
+#include "tarnvel/core/sharing.h"
+
+/// What the board tells of a hub's place in git.
+namespace tarnvel::git_watch {
+
+struct Report {
+  std::optional<sharing::Unshared> unshared;
+  std::vector<merges::UnchosenFile> unchosen;
+};
+/// As it was at the last look; empty before the first. Never waits: looks are taken in the background, once a
+/// minute while somebody asks, and soon after a commit or a push. Any thread.
+std::shared_ptr<const Report> latest(const fs::path& hub);
+
+}  // namespace tarnvel::git_watch

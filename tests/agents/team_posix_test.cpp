@@ -1,0 +1,274 @@
+// Two people with a clone, a board and a machine each share a hub through one remote.
+
+#include <gmock/gmock.h>
+
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/http.h"
+#include "tarnvel/base/process.h"
+#include "tests/agents/program.h"
+#include "tests/support/agent.h"
+
+namespace tarnvel {
+namespace {
+
+using ::testing::AllOf;
+using testing::eventually;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+constexpr std::string_view MERGED = "two versions of this file were merged and nobody has chosen yet: lines ";
+
+std::string card(const std::string& key, const std::string& fields, const std::string& more = "") {
+  return "---\ncard:\n  key: " + key + "\n" + fields + "---\n# " + key +
+         "\n\n## Progress log\n- _2025-01-01 — made_\n" + more;
+}
+
+/// A clone and the machine that it lies on.
+class Person {
+ public:
+  Person(const testing::Folder& around, std::string name) : around_(around), name_(std::move(name)) {}
+  /// The board ends well when it is asked to, which it does not after a sanitizer's finding.
+  ~Person() {
+    if (!board_) return;
+    board_->end_tree(60);
+    EXPECT_EQ(board_->wait(), 0) << board_->error_output();
+  }
+
+  fs::path clone() const { return around_ / name_; }
+  fs::path write(const std::string& file, const std::string& text) const {
+    return around_.write(name_ + "/" + file, text);
+  }
+  std::string read(const std::string& file) const { return around_.read(name_ + "/" + file); }
+
+  /// What it prints; of a failed run its exit code stands behind that.
+  std::string git(std::vector<std::string> words, const fs::path& folder = {}) const {
+    words.insert(words.begin(), {"git", "-c", "user.name=" + name_, "-c", "user.email=" + name_ + "@x"});
+    return output(words, folder);
+  }
+  std::string dovrask(std::vector<std::string> words, const fs::path& folder = {}) const {
+    words.insert(words.begin(), program());
+    return output(words, folder);
+  }
+
+  /// As the procedures have it: what lies in the hub is committed, then the others' work is merged.
+  std::string pull() const {
+    git({"add", "--all", "hub"});
+    git({"commit", "-qm", "hub", "--", "hub"});
+    return git({"pull", "--no-rebase", "--no-edit"});
+  }
+  void push() const { EXPECT_THAT(git({"push", "-q"}), Not(HasSubstr("rejected"))); }
+
+  void open_board() {
+    board_.emplace(
+        std::vector<std::string>{program(), "--hub", clone() / "hub", "board", "--no-open", "--port", "0"},
+        machine());
+    const std::string line = board_->read_line().value_or("");
+    ASSERT_THAT(line, HasSubstr("http://")) << board_->error_output();
+    api_ = replace_all(line.substr(line.find("http://")), "/hub/", "/api/hub/") + "/";
+  }
+  std::string get(const std::string& route) const { return http_request("GET", api_ + route).body; }
+  /// The status and the body.
+  std::string post(const std::string& route, const Map& body) const {
+    const HttpResponse response =
+        http_request("POST", api_ + route, {{"Content-Type", "application/json"}}, json_line(body));
+    return std::to_string(response.status) + " " + response.body;
+  }
+
+ private:
+  static std::string program() { return testing::tried_program(); }
+  RunOptions machine(const fs::path& folder = {}) const {
+    RunOptions options;
+    options.cwd = folder.empty() ? clone() : folder;
+    options.env = environment();
+    (*options.env)["TARNVEL_REGISTRY_DIR"] = (around_ / (name_ + "-machine")).string();
+    (*options.env)["TARNVEL_ACTOR"] = name_;
+    return options;
+  }
+  std::string output(const std::vector<std::string>& words, const fs::path& folder) const {
+    const RunResult result = run(words, machine(folder));
+    return result.text() + (result.ok() ? "" : std::to_string(result.code));
+  }
+
+  const testing::Folder& around_;
+  std::string name_;
+  std::optional<Child> board_;
+  std::string api_;
+};
+
+class Team : public ::testing::Test {
+ protected:
+  Team() {
+    testing::git(folder.path(), {"init", "-q", "--bare", "-b", "main", "origin.git"});
+    ana.write("code.c", "1\n");
+    ana.write("hub/tarnvel.yml", "project: {id: shop, name: Shop, code: K}\nsections: [{name: a}]\n");
+    ana.write("hub/cards/a/k-1.md",
+              card("K-1", "  estimateHours: 1\n  task: Pay\n  status: To Do\n  assignee: nobody\n"));
+    ana.write("hub/cards/a/k-2.md", card("K-2", "  estimateHours: 1\n  task: Cart\n  status: To Test\n"));
+    testing::make_repository(ana.clone());
+    ana.git({"remote", "add", "origin", "../origin.git"});
+    ana.git({"push", "-q", "-u", "origin", "main"});
+    testing::git(folder.path(), {"clone", "-q", "origin.git", "ben"});
+    for (const Person* person : {&ana, &ben}) person->dovrask({"--hub", "hub", "summary"});
+  }
+
+  /// Both have written to the same card, and Ana has pulled.
+  void conflict() {
+    EXPECT_THAT(ben.dovrask({"--project", "shop", "card", "start", "K-1"}),
+                HasSubstr("committed and pushed"));
+    ana.write("hub/cards/a/k-1.md", ana.read("hub/cards/a/k-1.md") + "- _2025-01-02 — in blue, please_\n");
+    EXPECT_THAT(ana.pull(), HasSubstr("CONFLICT"));
+  }
+
+  testing::Folder folder;
+  Person ana{folder, "ana"}, ben{folder, "ben"};
+};
+
+TEST_F(Team, words_from_the_board_outlive_a_conflict_and_its_mending) {
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  const auto note = [&](const std::string& key, const std::string& words) {
+    return ana.post("card/" + key, {{"set", Map{{"estimateHours", 2}}}, {"note", words}, {"actor", "ana"}});
+  };
+  EXPECT_THAT(ana.post("card/K-2", {{"action", "revise"}, {"note", "The sum is wrong"}, {"actor", "ana"}}),
+              StartsWith("200"));
+  EXPECT_THAT(note("K-1", "before the pull"), StartsWith("200"));
+  ben.dovrask({"--project", "shop", "card", "start", "K-1"});
+  EXPECT_THAT(ana.pull(), HasSubstr("CONFLICT"));
+
+  EXPECT_THAT(note("K-1", "lost"), AllOf(StartsWith("409"), HasSubstr(MERGED), HasSubstr("git commit")));
+  EXPECT_THAT(note("K-2", "during the merge"), StartsWith("200"));
+  EXPECT_THAT(ana.get("card/K-1"), AllOf(HasSubstr("before the pull"), HasSubstr(MERGED)));
+  EXPECT_TRUE(eventually(
+      [&] { return ana.get("board").find("k-1.md: " + std::string(MERGED)) != std::string::npos; }));
+
+  std::string mended;
+  const std::string both = ana.read("hub/cards/a/k-1.md");
+  for (const std::string_view line : lines_lf(both)) {
+    const bool is_mark = line.starts_with("<<<<<<<") || line == "=======" || line.starts_with(">>>>>>>");
+    if (!is_mark) mended.append(line).append("\n");
+  }
+  ana.write("hub/cards/a/k-1.md", mended);
+  ana.git({"add", "hub/cards/a/k-1.md"});
+  ana.git({"commit", "--no-edit"});
+  EXPECT_THAT(note("K-1", "after the merge"), StartsWith("200"));
+  ana.pull();
+  ana.push();
+
+  ben.pull();
+  EXPECT_THAT(
+      ben.read("hub/cards/a/k-1.md"),
+      AllOf(HasSubstr(R"(assignee: "ben")"), HasSubstr("before the pull"), HasSubstr("after the merge")));
+  EXPECT_THAT(ben.read("hub/cards/a/k-2.md"),
+              AllOf(HasSubstr("The sum is wrong"), HasSubstr("during the merge")));
+}
+
+TEST_F(Team, nothing_is_claimed_or_published_while_a_merge_is_open) {
+  conflict();
+  const std::string head = ana.git({"rev-parse", "HEAD"});
+  const auto start = [&](const std::string& key) {
+    return ana.dovrask({"--project", "shop", "card", "start", key});
+  };
+  EXPECT_THAT(start("K-1"), AllOf(HasSubstr(MERGED), HasSubstr("git commit --no-edit")));
+  EXPECT_THAT(start("K-2"), AllOf(HasSubstr("a merge is not finished"), HasSubstr("git commit --no-edit")));
+  EXPECT_THAT(
+      ana.dovrask({"--project", "shop", "doctor"}),
+      AllOf(HasSubstr("cards/a/k-1.md: " + std::string(MERGED)), HasSubstr("a merge is not finished")));
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "build"}),
+              HasSubstr("cards/a/k-1.md: " + std::string(MERGED)));
+
+  ana.write("hub/cards/communications/rel-1.md", card("REL-1", "  type: release-note\n  status: Done\n"));
+  ana.write("hub/releases/1/release.json", R"({"release": {"tag": "1", "include": ["K-2"]}})");
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  EXPECT_THAT(ana.post("release/1/publish", {}), HasSubstr("nothing was published: a merge is not finished"));
+  EXPECT_THAT(ana.read("hub/cards/a/k-2.md"), Not(HasSubstr("releasedIn")));
+  EXPECT_EQ(ana.git({"rev-parse", "HEAD"}), head);
+}
+
+TEST_F(Team, a_claim_takes_no_unfinished_code_along) {
+  ben.write("code.c", "half\n");
+  ben.git({"commit", "-qam", "Half of it"});
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "card", "start", "K-1"}),
+              AllOf(HasSubstr("✔ K-1 → In Progress · ben\n  Pay\nnot pushed"), HasSubstr("Half of it")));
+  EXPECT_THAT(ana.git({"ls-remote", "origin", "main"}),
+              StartsWith(ana.git({"rev-parse", "HEAD"}).substr(0, 40)));
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "doctor"}), HasSubstr("1 change is only on this computer"));
+}
+
+TEST_F(Team, work_trees_lead_to_the_hub_itself) {
+  ben.git({"worktree", "add", "-q", "-b", "K-1", ".work/K-1"});
+  const fs::path tree = ben.clone() / ".work/K-1";
+  ben.dovrask({"--hub", "hub", "summary"}, tree);
+  testing::git(folder.path(), {"clone", "-q", "origin.git", "ben-2"});
+  ben.dovrask({"--hub", folder / "ben-2/hub", "summary"});
+
+  EXPECT_THAT(
+      ben.dovrask({"--project", "shop", "card", "start", "K-1"}, tree),
+      AllOf(HasSubstr("committed and pushed"), HasSubstr("in the hub " + (ben.clone() / "hub").string())));
+  EXPECT_THAT(ben.read("hub/cards/a/k-1.md"), HasSubstr(R"(assignee: "ben")"));
+  EXPECT_THAT(ben.read(".work/K-1/hub/cards/a/k-1.md"), HasSubstr("assignee: nobody"));
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "whoami"}, folder.path()), HasSubstr("is ambiguous"));
+
+  ben.write(".work/K-1/code.c", "2\n");
+  ben.git({"commit", "-qam", "K-1: pay"}, tree);
+  ben.git({"push", "-q", "-u", "origin", "K-1"}, tree);
+  ana.pull();
+  EXPECT_THAT(ana.git({"log", "--format=%s", "origin/main..origin/K-1"}), HasSubstr("K-1: pay"));
+  EXPECT_THAT(ana.read("hub/cards/a/k-1.md"), HasSubstr(R"(assignee: "ben")"));
+}
+
+TEST_F(Team, an_unreadable_hub_leads_to_no_other_clone) {
+  testing::git(folder.path(), {"clone", "-q", "origin.git", "ben-2"});
+  ben.dovrask({"--hub", folder / "ben-2/hub", "summary"});
+  const std::string yaml = ben.read("hub/tarnvel.yml");
+  ben.write("hub/tarnvel.yml", "<<<<<<< HEAD\n" + yaml + "=======\n" + yaml + ">>>>>>> 1c2d3e4\n");
+  for (const fs::path& start : {ben.clone(), ben.clone() / "hub/cards"}) {
+    EXPECT_THAT(
+        ben.dovrask({"--project", "shop", "card", "start", "K-1"}, start),
+        AllOf(HasSubstr("ben/hub/tarnvel.yml: " + std::string(MERGED) + "1 to 7"), Not(HasSubstr("✔"))));
+  }
+  EXPECT_EQ(testing::git(folder / "ben-2", {"status", "--porcelain"}), "");
+}
+
+TEST_F(Team, a_member_joins_with_one_command) {
+  const Person cem(folder, "cem");
+  EXPECT_THAT(cem.dovrask({"clone", folder / "origin.git", "cem"}, folder.path()), HasSubstr("cem/hub\n"));
+  EXPECT_THAT(cem.dovrask({"--project", "shop", "card", "start", "K-1"}), HasSubstr("committed and pushed"));
+
+  ana.write("hub-2/tarnvel.yml", "project: {id: other}\n");
+  ana.git({"add", "."});
+  ana.git({"commit", "-qm", "another hub"});
+  EXPECT_THAT(cem.dovrask({"clone", ana.clone(), "dora"}, folder.path()),
+              HasSubstr("several hubs, hub-2 and hub"));
+  EXPECT_FALSE(tarnvel::exists(folder / "dora"));
+}
+
+TEST_F(Team, what_a_merge_has_doubled_is_named_and_refused) {
+  ana.write("hub/cards/a/pay/k-3.md", card("K-3", "  task: Pay later\n  parent: K-9\n"));
+  ana.write("hub/cards/a/list/k-3.md", card("K-3", "  task: List\n  status: To Do\n  status: Done\n"));
+  ana.write("hub/tarnvel.yml", ana.read("hub/tarnvel.yml") + "labels: [ana]\nlabels: [ben]\n");
+  for (const std::vector<std::string>& words : std::vector<std::vector<std::string>>{
+           {"card", "start", "k-3"},
+           {"card", "context", "K-3"},
+           {"card", "classify", "K-3", "--kind", "fix", "--user-facing", "no"}}) {
+    std::vector<std::string> call = {"--project", "shop"};
+    call.insert(call.end(), words.begin(), words.end());
+    EXPECT_THAT(ana.dovrask(call),
+                HasSubstr("K-3 is the key of 2 cards: cards/a/list/k-3.md, cards/a/pay/k-3.md"));
+  }
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "doctor"}),
+              AllOf(HasSubstr("labels stands twice, in lines 3 and 4"), HasSubstr("moved twice"),
+                    HasSubstr("cards/a/list/k-3.md: card.status stands twice, in lines 5 and 6"),
+                    HasSubstr("no card is called K-9, the parent of K-3")));
+}
+
+TEST_F(Team, an_accepted_card_is_reopened_by_a_person_only) {
+  ana.write("hub/cards/a/k-2.md", card("K-2", "  status: Done\n"));
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "card", "start", "K-2"}),
+              StartsWith("K-2 is accepted — a person reopens it on the board"));
+  const RunResult unchanged = run({"git", "-C", ana.clone(), "log", "--oneline"});
+  EXPECT_EQ(std::ranges::count(unchanged.out, '\n'), 1);
+}
+
+}  // namespace
+}  // namespace tarnvel
