@@ -30,9 +30,9 @@ struct NewHub {
   Value to_json() const;
 };
 /// Makes a hub in a folder below `base_dir`, which may exist already. `FileExists` when it is a hub;
-/// `ValueError`s for names that cannot be used and of the pack: nothing has been written then. Once the files
-/// stand, what fails in setting up git, skills and the rest is told in the result or on standard error.
-/// Two threads must not make the same hub at once.
+/// `ValueError`s for names that cannot be used and of the pack, and those of `check_business`: nothing has
+/// been written then. Once the files stand, what fails in setting up git, skills and the rest is told in the
+/// result or on standard error. Two threads must not make the same hub at once.
 NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
 
 /// The text of `tarnvel.yml`. Paths are written relative to `hub`, or as they came without one.

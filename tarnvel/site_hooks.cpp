@@ -132,7 +132,9 @@ Map answer(const fs::path& hub, const Hooks& hooks, const Value& message) {
       add_once(config["extra_javascript"], script);
   }
   Map reply = changes(message.map(), config);
-  reply.set("script", injections::readmode_script(config::load_config(hub)));
+  const config::Config cfg = config::load_config(hub);
+  reply.set("script", injections::readmode_script(cfg));
+  if (!cfg.language.empty()) reply.set("language", cfg.language);
   return reply;
 }
 

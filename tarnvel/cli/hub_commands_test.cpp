@@ -53,6 +53,8 @@ TEST(HubCreate, LeavesNothingBehindWhenRefused) {
       {"a.yml", "id: shop\n", "1name is missing"},
       {"a.yml", "id: shop\nname: x\npack: nothing-like-it\n", "nothing-like-it"},
       {"a.yml", "id: [\n", "a.yml: "},
+      {"a.yml", "id: shop\nname: x\ncode: 7UP\n", "project code: 1-12 letters"},
+      {"a.yml", "id: shop\nname: x\npack: checklist\n", "needs answers under business: legal_name"},
       {"a.json", R"({"id": "shop", "name": "🚀", "sections": [{"name": "null"}]})",
        "'null' cannot be the name"},
   };
@@ -71,6 +73,33 @@ TEST(HubCreate, TakesTheExamplesAnswersAndTellsWhoseRepositoryItWritesTo) {
               AllOf(StartsWith("✔ "), Not(HasSubstr("⚠")),
                     HasSubstr("it lies in the git repository " + path_text(resolve(base.path())) + "\n"),
                     HasSubstr("root: .claude, .agents, AGENTS.md, .mcp.json\n")));
+}
+
+TEST(HubCreate, LetsEveryTeamUseItsOwnWords) {
+  const testing::Folder base;
+  const fs::path hubs = data_folder().parent_path() / "tests/hubs";
+  const testing::Env packs("TARNVEL_PACKS_DIR", (hubs / "packs").string()), ana("TARNVEL_ACTOR", "ana");
+  const auto in_hub = [&](const std::string& name, std::vector<std::string> words) {
+    words.insert(words.begin(), {"--hub", (base / name / "hub").string()});
+    return run_command(words);
+  };
+  for (const std::string name : {"bakery", "russian"}) {
+    const std::string answers = (hubs / (name + ".yml")).string();
+    EXPECT_THAT(run_command({"hub", "create", answers, "--in", (base / name).string()}), StartsWith("✔ "));
+  }
+
+  in_hub("bakery", {"card", "new", "--section", "bread", "--task", "Rye"});
+  EXPECT_THAT(base.read("bakery/hub/cards/bread/misc/cc-1.md"),
+              AllOf(HasSubstr("  type: recipe\n"), HasSubstr("  status: On the list\n"),
+                    HasSubstr("## 🥣 Dough\n"), Not(HasSubstr("Hours"))));
+  EXPECT_THAT(in_hub("bakery", {"card", "start", "CC-1"}), StartsWith("✔ CC-1 → In the oven · ana\n"));
+  EXPECT_THAT(in_hub("bakery", {"card", "context", "CC-1"}), HasSubstr("- Name of the shop: Crumb & Co\n"));
+
+  for (const char* story : {"Карта", "Возврат"}) {
+    in_hub("russian", {"card", "new", "--section", "oplata", "--story", story, "--task", story});
+  }
+  EXPECT_THAT(in_hub("russian", {"summary"}), AllOf(HasSubstr("📖 Карта — "), HasSubstr("📖 Возврат — ")));
+  EXPECT_THAT(in_hub("russian", {"knowledge", "--find", "платить"}), HasSubstr("docs/requirements-inbox.md"));
 }
 
 }  // namespace

@@ -17,8 +17,7 @@ TEST(TaskTypeCommands, list_and_change_the_types) {
     words.insert(words.begin(), "task-types");
     return testing::run_command(words, hub.path());
   };
-  EXPECT_EQ(task_types({}), "bug      1  not listed\n");
-  EXPECT_EQ(task_types({"add", "Task"}), "✔ Task\n");
+  EXPECT_EQ(task_types({}), "Task      0  default\nbug       1  not listed\n");
   EXPECT_EQ(task_types({"add", "task"}), "· nothing to change: Task\n");
   task_types({"add", "Bug"});
   EXPECT_EQ(task_types({"rename", "bug", "Fault"}), "✔ Task, Fault\nchanged cards: K-1\n");

@@ -17,14 +17,18 @@ using config::Config;
 
 // ---- Where cards lie
 
-/// The folder name of a story title; "misc" when nothing is left of it.
+/// Where cards without a story lie; no story gets it as its folder.
+inline constexpr std::string_view NO_STORY_FOLDER = "misc";
+/// The folder name of a story title, which others may share; "misc" when nothing is left of it.
 std::string _slug(std::string_view title);
 /// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the
 /// hub does not have, or, where it declares none, that cannot be a section folder.
 std::string resolve_section(const Config& cfg, std::string_view section);
 /// The same, but a section folder that exists needs no declaration: cards made by hand may lie there.
 std::string section_folder(const Config& cfg, std::string_view section);
-/// The folder of a story's cards; need not exist. Fails as `resolve_section`.
+/// The folder of a story's cards: the one in which cards of that story lie already, else one without cards of
+/// another. It need not exist, and is free only as long as the hub's lock is held. Fails as
+/// `resolve_section`.
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story);
 /// The section's title as people see it, made from its id when it has none.
 std::string _section_title(const Config& cfg, const std::string& section);
@@ -61,6 +65,10 @@ struct CardOptions {
 fs::path card_new(const Config& cfg, std::string_view key, std::string_view section, std::string_view story,
                   const CardOptions& options = {});
 
+/// Gives a draft, which becomes a card of its type, the fields and sections of that type that it lacks.
+/// Nothing for a type that the hub's pack does not have.
+void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id);
+
 /// The text of a new Epic or Story node; `section` is a resolved id.
 std::string node_text(const Config& cfg, std::string_view key, const std::string& section,
                       std::string_view type_id, std::string_view title, std::string_view parent = {},
@@ -74,11 +82,12 @@ std::string _yq(const Value& value);
 
 // ---- Releases
 
-/// Drafts, to be completed with `fill`. In their front matter {title}, {epic}, {language} and {deploy} take
-/// YAML values, {title_raw} and {tag} what may stand inside double quotes; in the body all are plain text.
+/// Drafts, to be completed with `fill`. In their front matter {title}, {epic}, {language}, {status} and
+/// {deploy} take YAML values, {title_raw} and {tag} what may stand inside double quotes; in the body all are
+/// plain text.
 ///
-/// The note of a release: {key} {epic} {title} {title_raw} {tag} {language} {deploy} {date_line} {trace_rows}
-/// {outline} {today} {actor}.
+/// The note of a release: {key} {epic} {title} {title_raw} {tag} {language} {status} {deploy} {date_line}
+/// {trace_rows} {outline} {today} {actor}.
 extern const std::string_view RELEASE_NOTE_TEMPLATE;
 /// The user guide of a release: the same without {deploy}, with {pid}, the project id.
 extern const std::string_view USER_GUIDE_TEMPLATE;

@@ -52,6 +52,7 @@ struct CardRecord {
   std::optional<Date> finish, deadline;
   std::optional<std::string> requestBy;
   std::optional<Date> lastActivity;
+  std::vector<std::string> unread;  // "deadline '1.5.' is no date like 2025-03-05"
   fs::path path;
 };
 /// Dates as YYYY-MM-DD, the path as text.
@@ -111,7 +112,7 @@ Sections collect(const Config& cfg);
 std::pair<Sections, std::vector<SkippedCard>> collect_with_skipped(const Config& cfg);
 
 /// What people should look into although the cards can be read, a line each: keys that several cards have,
-/// and statuses and dependencies that the hub does not know.
+/// statuses and dependencies that the hub does not know, and values that cannot be read.
 std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections);
 
 /// Readings of a card's body, the text after the front matter.

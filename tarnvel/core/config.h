@@ -122,9 +122,10 @@ struct Config {
   Number files_max_mb = 25, files_warn_mb = 10;
 
   std::vector<std::string> task_types, labels, change_kinds, priorities;
-  std::string task_type_default;                    // the first task type, else ""
+  std::string task_type_default = "Task";           // the first task type, when there are any
   std::map<std::string, std::string> hub_guidance;  // role → text
   std::map<std::string, std::string> rules;         // block → text
+  std::vector<std::string> business;                // answers to the pack's questions: "Country: Japan"
   std::vector<std::string> warnings;                // unreadable values that were replaced by defaults
 
   /// For tests: the date that `today` gives.

@@ -154,11 +154,16 @@ std::vector<config::Section> read_sections(const Entry& answers) {
   std::vector<config::Section> sections;
   std::set<std::string> names;
   for (const Entry& entry : answers.entries("sections")) {
-    const config::Section section{entry.needed("name"), entry.text("title"), entry.texts("aliases")};
+    config::Section section{entry.needed("name"), entry.text("title"), entry.texts("aliases")};
     if (!packs::is_id(section.name)) {
       refuse("sections", "a section name must be made of lower-case letters, digits and hyphens, got " +
                              literal(section.name));
     }
+    // Names made of titles are the same for C++ and C#.
+    const std::string base = section.name;
+    const bool from_title = slug(section.title) == base;
+    for (int n = 2; from_title && names.contains(section.name); ++n)
+      section.name = base + "-" + std::to_string(n);
     if (!names.insert(section.name).second) {
       refuse("sections", "the section " + literal(section.name) + " is listed twice");
     }
@@ -181,7 +186,8 @@ WizardAnswers check_answers(const fs::path& base_dir, const Value& answers) {
   a.hub_name = read_hub_name(all);
   if (const std::string profile = all.text("profile"); !profile.empty()) a.profile = profile;
   check_word("profile", "the profile", a.profile);
-  a.code = trim(all.text("code"));
+  if (const std::string code = all.text("code"); !trim(code).empty()) a.code = project_code(code);
+  a.language = project_language(all.text("language"));
   a.description = all.text("description");
   a.pack = trim(all.text("pack"));
   a.business = read_business(all);
@@ -227,6 +233,38 @@ std::vector<std::string> unknown_answers(const Value& answers) {
     if (!contains(KNOWN, name)) unknown.push_back(name);
   }
   return unknown;
+}
+
+void check_business(const packs::Pack& pack, const Map& business) {
+  if (!pack.intake) return;
+  std::vector<std::string> missing;
+  for (const packs::PackField& question : pack.intake->fields) {
+    const Value& answer = business.get(question.id);
+    const bool given = answer.is_list() ? !answer.list().empty() : !trimmed_text(answer).empty();
+    if (truthy(question.required) && !given) missing.push_back(question.id + " (" + question.label + ")");
+  }
+  if (missing.empty()) return;
+  refuse("business", "the pack " + pack.id + " needs answers under business: " + join(missing, ", "));
+}
+
+std::string project_code(std::string_view text) {
+  constexpr std::size_t LONGEST = 12;
+  std::string code = upper(trim(text));
+  const auto fits = [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '-'; };
+  if (code.empty() || code.size() > LONGEST || !is_ascii_letter(code[0]) ||
+      !std::ranges::all_of(code, fits)) {
+    refuse("code", "project code: 1-12 letters, digits or hyphens, starting with a letter");
+  }
+  return code;
+}
+
+std::string project_language(std::string_view text) {
+  constexpr std::size_t LONGEST = 60;
+  std::string language(trim(text));
+  if (length(language) > LONGEST || lines_unicode(language).size() > 1) {
+    refuse("language", "the language must be a name or a code like de, on one line");
+  }
+  return language;
 }
 
 std::string without_password(std::string_view address) {

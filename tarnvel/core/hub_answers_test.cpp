@@ -14,7 +14,8 @@ TEST(CheckAnswers, ReadsWhatPeopleWrite) {
   const WizardAnswers a = check_answers(fs::absolute("/hubs").string(), yaml_load(R"(
 id: no
 name: yes
-code: 007
+code: on
+language: " no "
 deadline: 2025-03-05
 port: 9000
 flow_metrics: off
@@ -24,7 +25,8 @@ knowledge: [{ path: docs }, { path: "" }]
 sections: [{ name: ops, title: "Ops: on call", aliases: [on, Straße] }]
 team: [{ name: Ana }, { name: Ben, hours: 7.50 }]
 )"));
-  EXPECT_EQ(a.id + " " + a.name + " " + a.code + " " + a.deadline, "no yes 007 2025-03-05");
+  EXPECT_EQ(a.id + " " + a.name + " " + a.code + " " + a.language + " " + a.deadline,
+            "no yes ON no 2025-03-05");
   EXPECT_EQ(a.port, 9000);
   EXPECT_FALSE(a.flow_metrics);
   EXPECT_EQ(json_line(a.business), R"({"legal name": "12", "markets": ["no", "de"]})");
@@ -64,6 +66,9 @@ TEST(CheckAnswers, NamesTheAnswerThatCannotBeUsed) {
       {"sections", R"({"id": "a", "name": "a", "sections": [{"name": "../x"}]})"},
       {"sections", R"({"id": "a", "name": "a", "sections": [{"name": "x"}, {"name": "x"}]})"},
       {"sections", R"({"id": "a", "name": "a", "sections": [{"name": "x", "aliases": ["a]"]}]})"},
+      {"code", R"({"id": "a", "name": "a", "code": "7UP"})"},
+      {"code", R"({"id": "a", "name": "a", "code": "МАГ"})"},
+      {"language", R"({"id": "a", "name": "a", "language": "de\nen"})"},
       {"deadline", R"({"id": "a", "name": "a", "deadline": "2025-02-30"})"},
       {"deadline", R"({"id": "a", "name": "a", "deadline": "20250203"})"},
       {"team", R"({"id": "a", "name": "a", "team": [{"name": "x", "hours": 25}]})"},
@@ -79,6 +84,25 @@ TEST(CheckAnswers, NamesTheAnswerThatCannotBeUsed) {
     }
   }
   EXPECT_THROW(check_answers("hubs", json_parse(R"({"id": "a", "name": "a"})")), StatusError);
+}
+
+TEST(CheckAnswers, TellsSectionsApartWhoseNamesWereMadeOfTheirTitles) {
+  const WizardAnswers a = check_answers(fs::absolute("/hubs").string(), json_parse(R"({"id": "a", "name": "a",
+      "sections": [{"name": "c-sdk", "title": "C++ SDK"}, {"name": "c-sdk", "title": "C# SDK"}]})"));
+  EXPECT_EQ(a.sections.at(1).name, "c-sdk-2");
+}
+
+TEST(CheckBusiness, NamesWhatThePackNeedsToKnow) {
+  const packs::Pack pack = packs::load_pack("checklist@1");
+  try {
+    check_business(pack, {{"legal_name", "Acme"}, {"period", " "}});
+    ADD_FAILURE();
+  } catch (const StatusError& error) {
+    EXPECT_EQ(error.payload().get("field"), "business");
+    EXPECT_STREQ(error.what(),
+                 "the pack checklist needs answers under business: country (Country), period (Period)");
+  }
+  check_business(pack, {{"legal_name", "Acme"}, {"period", "2025"}, {"country", List{"France"}}});
 }
 
 TEST(WithoutPassword, KeepsWhatIsNeededToConnect) {

@@ -25,10 +25,12 @@ struct KbSection {
   int tokens = 0;
   std::string first_line;  // the first line worth showing, at most 160 characters
   TermCounts tf;
-  int dl = 1;  // length in terms
+  int dl = 1;         // length in terms of ASCII letters
+  int all_terms = 1;  // length in terms of every script
 };
 
-/// The search terms of a text, in order, repeats kept.
+/// The search terms of a text, in order, repeats kept: words, and where a script has no blanks each pair of
+/// neighbouring characters.
 std::vector<std::string> terms(std::string_view text);
 /// Never empty; no text makes it fail.
 std::vector<KbSection> split_sections(std::string_view text);

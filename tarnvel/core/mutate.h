@@ -28,9 +28,15 @@ inline constexpr std::array<std::string_view, 14> WRITABLE = {
     "status",     "progress", "assignee", "estimateHours", "spentHours",  "task",       "summary",
     "finishedOn", "labels",   "priority", "issueType",     "changeClass", "userFacing", "deadline"};
 
+struct CardEditResult {
+  Map applied, evidence;                     // key → the YAML text written for it
+  std::vector<std::string> rejected;         // card keys, and "evidence.<id>"
+  std::vector<std::string> missingEvidence;  // when not empty, nothing was written
+};
 /// The log entry, and what the changes are checked against: texts match trimmed and in any letter case.
 struct EditOptions {
   std::string log = {};
+  std::function<std::string(const CardEditResult&)> log_of = {};  // makes the entry from what is written
   std::optional<Date> today = {};
   bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
   std::vector<std::string> valid_statuses = {};               // none: any
@@ -43,11 +49,6 @@ struct EditOptions {
   std::optional<std::vector<std::string>> listed_labels = {};     // labels outside this list stay on the card
   std::optional<std::vector<std::string>> valid_task_types = {};  // nothing: any
   std::optional<std::vector<std::string>> valid_change_kinds = {};  // nothing: `change_class::KINDS`
-};
-struct CardEditResult {
-  Map applied, evidence;                     // key → the YAML text written for it
-  std::vector<std::string> rejected;         // card keys, and "evidence.<id>"
-  std::vector<std::string> missingEvidence;  // when not empty, nothing was written
 };
 /// Sets front-matter fields and evidence values. What is not acceptable is listed in `rejected`, the rest is
 /// written. A move into review, or from review to closed, needs all required evidence.

@@ -90,8 +90,9 @@ fs::path promote(const Config& cfg, std::string_view section, std::string_view f
                  std::string_view key, std::string_view title, const Author& author,
                  const NodeRequest& request = {});
 /// Writes technical cards below a node and returns their files in order; all or none. Entries are mappings
-/// {`title` or `task`, `hours`, `layer`, `summary`, `depends`, `story`}: `depends` names titles of this list
-/// or keys; `story`, needed below an outer node only, the title of a Story there, made when it is missing.
+/// {`title` or `task`, `type`, `hours`, `layer`, `summary`, `depends`, `story`}: `type` is a card type of the
+/// hub's pack, without one the usual cards are made; `depends` names titles of this list or keys; `story`,
+/// needed below an outer node only, the title of a Story there, made when it is missing.
 std::vector<fs::path> breakdown(const Config& cfg, std::string_view node, const List& cards,
                                 const Author& author);
 /// Stores uploaded files, mappings {`name`, `content_b64`} from anyone, for a card that need not exist yet;
@@ -118,8 +119,9 @@ Map keep_scope(const Config& cfg, std::string_view key, const Author& author);
 /// Sets one of `config::NODE_OVERRIDES` as the node's status; null or blank takes it away.
 Map set_override(const Config& cfg, std::string_view key, const Value& status, const Author& author);
 
-/// Change `tarnvel.yml` and return what it holds now; an empty deadline removes it.
+/// Change `tarnvel.yml` and return what it holds now; an empty language or deadline is removed.
 std::string set_code(const fs::path& hub, std::string_view text);
+std::string set_language(const fs::path& hub, std::string_view text);
 std::string set_deadline(const fs::path& hub, std::string_view text);
 
 }  // namespace tarnvel::nodes

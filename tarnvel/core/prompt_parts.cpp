@@ -14,6 +14,15 @@ std::string listed(std::string_view heading, const std::vector<std::string>& ite
   return items.empty() ? "" : "\n" + std::string(heading) + "\n- " + join(items, "\n- ") + "\n";
 }
 
+std::string in_language(const config::Config& cfg, std::string_view model) {
+  const std::string language = collapse(cfg.language);
+  return "in the language " + (language.empty() ? "of " + std::string(model) : "\"" + language + "\"");
+}
+
+std::string business(const config::Config& cfg) {
+  return listed("About the business; ask for none of it again:", cfg.business);
+}
+
 void let_read(harness::AgentAsk& ask, const fs::path& hub, const fs::path& material) {
   const fs::path folder = is_dir(material) ? material : material.parent_path();
   if (!is_inside(folder, hub) && !contains(ask.dirs, folder)) ask.dirs.push_back(folder);

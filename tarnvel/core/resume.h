@@ -53,6 +53,7 @@ struct Project {
   std::size_t code_repos = 0;
   Maturity maturity;
   std::vector<std::string> schedule;  // lines
+  std::vector<std::string> business;  // facts about it, a line each
 };
 
 /// A heading of a document too long to be shown whole.

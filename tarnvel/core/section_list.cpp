@@ -188,6 +188,17 @@ bool erase_entry(Lines& lines, std::string_view name) {
   return true;
 }
 
+/// What tells a title from others.
+std::string essence(std::string_view title) {
+  const std::string text = folded(title);
+  std::string rest;
+  for (const char c : text) {
+    const bool ascii = static_cast<unsigned char>(c) < 0x80;
+    if (!ascii || is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '#') rest += c;
+  }
+  return rest.empty() ? text : rest;
+}
+
 std::string title_of(const Section& section) {
   return section.title.empty() ? display_name(section.name) : section.title;
 }
@@ -284,6 +295,32 @@ bool delete_section(const fs::path& hub, std::string_view name) {
     throw OsError("the folder could not be removed: " + folder.string());
   }
   return listed || has_folder;
+}
+
+bool same_title(std::string_view a, std::string_view b) { return essence(a) == essence(b); }
+
+std::string known_section(const config::Config& cfg, std::string_view word) {
+  if (trim(word).empty()) return "";
+  if (const auto alias = cfg.section_aliases.find(folded(word)); alias != cfg.section_aliases.end()) {
+    return alias->second;
+  }
+  for (const Section& section : cfg.sections) {
+    if (same_title(title_of(section), word)) return section.name;
+  }
+  return "";
+}
+
+std::string new_section_name(const config::Config& cfg, std::string_view title,
+                             const std::vector<std::string>& planned) {
+  const std::string base = slug(title, "section");
+  // Cards made by hand may wait there for a section of just that name.
+  const auto is_free = [&](const std::string& name) {
+    return !contains(cfg.section_order, name) && !contains(planned, name) &&
+           (!is_dir(cfg.cards / name) || same_title(name, title));
+  };
+  std::string name = base;
+  for (int n = 2; !is_free(name); ++n) name = base + "-" + std::to_string(n);
+  return name;
 }
 
 void check_section_name(std::string_view name) {

@@ -25,6 +25,15 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
 /// `ValueError` while its folder still holds card files.
 bool delete_section(const fs::path& hub, std::string_view name);
 
+/// Whether two titles of sections or stories are the same to people: letter case, blanks and punctuation make
+/// no difference, but C++ is not C#.
+bool same_title(std::string_view a, std::string_view b);
+/// The section that people mean by its name, an alias or its title; "" when the hub has none.
+std::string known_section(const config::Config& cfg, std::string_view word);
+/// A name for a new section of that title, which no section of the hub and none of `planned` has.
+std::string new_section_name(const config::Config& cfg, std::string_view title,
+                             const std::vector<std::string>& planned = {});
+
 /// `ValueError` unless the name can be a section's folder and stand in `tarnvel.yml` without quotes.
 void check_section_name(std::string_view name);
 

@@ -72,6 +72,11 @@ void require_writable(const fs::path& hub, const Names& types) {
   with_config(config::try_config_edit, hub, clean_list(types));
 }
 
+/// The first one is the default, also in a hub that lists none.
+Names listed_types(const config::Config& cfg) {
+  return cfg.task_types.empty() ? Names{cfg.task_type_default} : cfg.task_types;
+}
+
 Map usage_of(const cards::Sections& sections) {
   Map usage;
   for (const cards::SectionCards& section : sections) {
@@ -145,7 +150,7 @@ std::string target_type(const Names& others, std::string_view removed, std::stri
 
 }  // namespace
 
-Names read_task_types(const fs::path& hub) { return config::load_config(hub).task_types; }
+Names read_task_types(const fs::path& hub) { return listed_types(config::load_config(hub)); }
 
 Map type_usage(const fs::path& hub, const config::Config* cfg) {
   return usage_of(cards::collect(cfg ? *cfg : config::load_config(hub)));
@@ -168,9 +173,9 @@ Value to_json(const TaskTypeModel& model) {
 
 TaskTypeModel task_types_model(const fs::path& hub) {
   const config::Config cfg = config::load_config(hub);
-  TaskTypeModel model{cfg.task_types, cfg.task_type_default, type_usage(hub, &cfg), {}};
+  TaskTypeModel model{listed_types(cfg), cfg.task_type_default, type_usage(hub, &cfg), {}};
   for (const auto& [type, count] : model.usage) {
-    if (_find_name(cfg.task_types, type) == cfg.task_types.end()) model.unlisted.push_back(type);
+    if (_find_name(model.types, type) == model.types.end()) model.unlisted.push_back(type);
   }
   std::ranges::stable_sort(model.unlisted, {}, lower);
   return model;
@@ -193,7 +198,7 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
 TaskTypeChange add_type(const fs::path& hub, std::string_view name) {
   std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
-  Names types = labels::_load_to_change(hub, KEY).task_types;
+  Names types = listed_types(labels::_load_to_change(hub, KEY));
   if (_find_name(types, type) != types.end()) return {false, types, {}};
   types.push_back(std::move(type));
   return write_task_types(hub, types);
@@ -204,7 +209,8 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
   const std::string old_type = clean(old_name), new_type = clean(new_name);
   const std::lock_guard lock(config::config_lock(hub));
   const config::Config cfg = labels::_load_to_change(hub, KEY);
-  Names types = cfg.task_types;
+  const Names listed = listed_types(cfg);
+  Names types = listed;
   if (old_type == new_type) return {false, types, Names()};
   if (_find_name(types, old_type) == types.end()) {
     throw TypeVocabError(404, "task type '" + old_type + "' is not in the project list");
@@ -216,7 +222,7 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
   for (std::string& type : types) {
     if (_same_name(type, old_type)) type = new_type;
   }
-  const bool list_changes = types != cfg.task_types;
+  const bool list_changes = types != listed;
   if (list_changes) require_writable(hub, types);
 
   const Names moved = rewrite_all(cards::collect(cfg), old_type, new_type,
@@ -233,7 +239,7 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
   const std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
   const config::Config cfg = labels::_load_to_change(hub, KEY);
-  Names others = cfg.task_types;
+  Names others = listed_types(cfg);
   const auto listed = _find_name(others, type);
   if (listed == others.end()) return {false, others, Names()};
   const std::string removed = *listed;

@@ -248,5 +248,16 @@ TEST_F(TaskTypes, a_list_with_an_anchor_moves_no_card) {
   EXPECT_EQ(hub.read("cards/a/K-1.md"), card);
 }
 
+TEST(AHubWithoutAList, HasTheDefaultType) {
+  const testing::Folder hub;
+  hub.write("tarnvel.yml", "project: {id: shop}\n");
+  hub.write("cards/web/k-1.md", "---\ncard:\n  key: K-1\n  issueType: Task\n---\n");
+  EXPECT_THAT(task_types_model(hub.path()).types, ElementsAre("Task"));
+  EXPECT_THAT(add_type(hub.path(), "Bug").types, ElementsAre("Task", "Bug"));
+  hub.write("tarnvel.yml", "project: {id: shop}\n");
+  EXPECT_THAT(rename_type(hub.path(), "task", "Job").types, ElementsAre("Job"));
+  EXPECT_THAT(hub.read("cards/web/k-1.md"), ::testing::HasSubstr("issueType: \"Job\"\n"));
+}
+
 }  // namespace
 }  // namespace tarnvel::type_vocab

@@ -10,7 +10,8 @@ namespace tarnvel::logon_service {
 
 namespace {
 
-constexpr std::array TASK_ENV_KEYS = {"TARNVEL_CLAUDE", "TARNVEL_CODEXCLI", "TARNVEL_REGISTRY_DIR"};
+constexpr std::array TASK_ENV_KEYS = {"TARNVEL_CLAUDE", "TARNVEL_CODEXCLI", "TARNVEL_PACKS_DIR",
+                                      "TARNVEL_REGISTRY_DIR"};
 constexpr std::array AGENT_PROGRAM_KEYS = {"TARNVEL_CLAUDE", "TARNVEL_CODEXCLI"};
 constexpr std::array RUNNER_ARGS = {"-m", "tarnvel", "runner", "app", "--no-window"};
 

@@ -1,4 +1,5 @@
 """What the browser tests cannot tell: each rule of the guard, an engine that fails, and other plugins."""
+import json
 import logging
 import os
 import shutil
@@ -102,6 +103,31 @@ class EngineTest(unittest.TestCase):
             build(config)
             for name, text in (("a", "Kept"), ("b", "After")):
                 self.assertIn(f'<img alt="{text}" src="x.png" width="4">', (hub / f"site/{name}.html").read_text("utf-8"))
+
+
+class SearchTest(unittest.TestCase):
+    def test_reads_the_hubs_language_where_the_theme_can(self):
+        for language, languages in (
+            ("ru", ["en", "ru"]),
+            ("pt-BR", ["en", "pt"]),
+            ("ja", ["ja"]),
+            ("en", None),
+            ("zh", None),
+            ("Russian", None),
+            ("xx", None),
+        ):
+            with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+                hub = Path(folder)
+                (hub / "cards").mkdir()
+                (hub / "tarnvel.yml").write_text(f"project: {{language: {language}}}\n")
+                (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n")
+                (hub / "cards/a.md").write_text("A")
+                config = load_config(str(hub / "mkdocs.yml"), theme="material")
+                on_pre_build, _ = make_hooks(hub)
+                config["plugins"].events["pre_build"].append(on_pre_build)
+                build(config)
+                index = json.loads((hub / "site/search/search_index.json").read_text("utf-8"))
+                self.assertEqual(index["config"]["lang"], languages or ["en"], language)
 
 
 if __name__ == "__main__":

@@ -18,8 +18,9 @@ std::string transform_page(const config::Config& cfg, std::string_view markdown,
 /// Hours and stage at a glance, from the `card` mapping of the front matter. Like the two that follow, HTML
 /// that ends with an empty line.
 std::string _card_badge(const config::Config& cfg, const Value& card);
-/// The fields of accepting or sending back; `review.js` brings them to life.
-std::string _review_block(const config::Config& cfg, std::string_view key);
+/// The fields of accepting or sending back; `review.js` brings them to life. While more reviews come first,
+/// the button to accept names the next one, as the status in `card` has it.
+std::string _review_block(const config::Config& cfg, std::string_view key, const Value& card = {});
 /// The buttons that close and open the technical folds, and their script.
 std::string _readmode_toggle(const config::Config& cfg);
 /// That `script` element alone.

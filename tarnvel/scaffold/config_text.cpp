@@ -143,6 +143,7 @@ std::string render_config_yaml(const WizardAnswers& a, const std::optional<fs::p
                {"name", config_scalar(a.name)},
                {"profile", a.profile},
                {"code", optional_line("  code: ", upper(trim(a.code)))},
+               {"language", optional_line("  language: ", a.language)},
                {"description", optional_line("  description: ", a.description)},
                {"pack", pack_block(a.pack_pin)},
                {"business", business_block(a.business)},

@@ -65,6 +65,7 @@ std::optional<packs::Pack> use_pack(WizardAnswers& a) {
   const std::string_view ref = trim(a.pack);
   if (ref.empty()) return {};
   packs::Pack pack = packs::load_pack(ref);
+  hub_answers::check_business(pack, a.business);
   a.pack_pin = pack.id + "@" + std::to_string(pack.version);
   if (!pack.sections.empty()) a.sections.clear();
   for (const packs::SectionBlueprint& section : pack.sections) {

@@ -92,6 +92,7 @@ TEST(RenderConfigYaml, GivesWhatAnEmptyFileGives) {
 TEST(RenderConfigYaml, WritesEveryAnswer) {
   WizardAnswers a = answers();
   a.code = " shp ";
+  a.language = "pt-BR";
   a.description = "Sells: things\nand more";
   a.pack_pin = "software@1";
   a.business = {{"vat", "12"}, {"markets", List{"de", "no"}}, {"note", ""}};
@@ -106,6 +107,7 @@ TEST(RenderConfigYaml, WritesEveryAnswer) {
   a.port = 9000;
   const std::string text = render_config_yaml(a, "/w/hub");
   EXPECT_EQ(text.substr(text.find("  code: ")), R"(  code: SHP
+  language: pt-BR
   description: "Sells: things\nand more"
 
 pack: software@1   # template pack, pinned (spec §6) — statuses/card types come from it
@@ -247,6 +249,8 @@ TEST(CreateHub, TakesSectionsAndPagesFromThePack) {
   const Folder base;
   WizardAnswers a = answers();
   a.pack = "checklist";
+  EXPECT_THROW(create_hub(base.path(), a), StatusError) << "the pack asks for business facts";
+  a.business = {{"legal_name", "Acme"}, {"country", "France"}, {"period", "2025"}};
   a.flow_metrics = false;
   a.sections = {{"mine", "", {}}};
   const NewHub made = create_hub(base.path(), a);

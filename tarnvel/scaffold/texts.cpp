@@ -9,7 +9,7 @@ project:
   id: {id}
   name: {name}
   profile: {profile}
-{code}{description}{pack}{business}
+{code}{language}{description}{pack}{business}
 cards:
   dir: cards
 

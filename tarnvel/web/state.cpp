@@ -94,6 +94,17 @@ Value types_json(const Config& cfg) {
   return types;
 }
 
+/// What a new card may be, in the pack's order; without a leaf among them a card is plain, of no type.
+List card_types_json(const Config& cfg) {
+  List types;
+  if (!cfg.pack) return types;
+  for (const PackCardType& type : cfg.pack->card_types) {
+    if (cfg.hierarchy_types.contains(type.id)) continue;
+    types.push_back(Map{{"id", type.id}, {"name", type.name}, {"leaf", type.id == cfg.hierarchy_leaf}});
+  }
+  return types;
+}
+
 std::string next_step(const fs::path& section_dir) {
   try {
     return trackers::immediate_next_step(section_dir);
@@ -253,6 +264,7 @@ std::string board_json(const Config& cfg) {
       {"next", next_json(cfg.transitions)},
       {"types", types_json(cfg)},
       {"hierarchy", std::move(tiers)},
+      {"cardTypes", card_types_json(cfg)},
       {"priorities", cfg.priorities},
       {"labels", cfg.labels},
       {"taskTypes", cfg.task_types},

@@ -119,6 +119,8 @@ TEST_F(State, the_board_has_every_card_and_tells_what_it_left_out) {
   EXPECT_EQ(board.get("skipped").list().at(0).get("path"), "cards/misc/broken.md");
   EXPECT_TRUE(board.get("next").is_null());
   EXPECT_EQ(json_line(board.get("types").get("probe").get("next")), R"({"Waiting": ["Taken"]})");
+  EXPECT_EQ(json_line(board.get("cardTypes")), R"([{"id": "step", "name": "Step", "leaf": true}, )"
+                                               R"({"id": "probe", "name": "A Probe", "leaf": false}])");
 }
 
 TEST(Engines, get_their_models_in_the_background) {

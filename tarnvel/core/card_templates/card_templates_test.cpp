@@ -57,7 +57,6 @@ TEST_F(CardTemplates, sections_go_by_id_and_alias) {
   EXPECT_EQ(resolve_section(declared, " BE "), "backend");
   EXPECT_EQ(resolve_section(declared, "front"), "Front");
   EXPECT_EQ(card_dir(declared, "be", "Login & Sign-up"), declared.cards / "backend" / "login-sign-up");
-  EXPECT_EQ(card_dir(declared, "be", "日本"), declared.cards / "backend" / "misc");
   EXPECT_EQ(refusal(declared, "K-1", "Mobile "), "unknown section 'Mobile ' — defined: backend, Front");
 
   Config open(hub.path(), "x", "X");
@@ -68,6 +67,55 @@ TEST_F(CardTemplates, sections_go_by_id_and_alias) {
   for (const char* bad : {"", " ", "../x", "a/b", "a\\b", "..", "_x", "a\nb"}) {
     EXPECT_EQ(refusal(open, bad, "x"), literal(bad) + " is not a usable card key");
   }
+}
+
+TEST_F(CardTemplates, stories_that_are_spelled_alike_lie_apart) {
+  const Config config = cfg();
+  const auto folder_of = [&](const std::string& key, const std::string& story) {
+    return card_new(config, key, "be", story).parent_path().filename().string();
+  };
+  const std::tuple<const char*, const char*, const char*> steps[] = {
+      {"K-1", "", "misc"},           {"K-2", "Оплата", "misc-2"}, {"K-3", "支払い", "misc-3"},
+      {"K-4", " оплата ", "misc-2"}, {"K-5", "C++ SDK", "c-sdk"}, {"K-6", "C# SDK", "c-sdk-2"},
+      {"K-7", "C++ sdk", "c-sdk"},   {"K-8", "Log in", "log-in"}, {"K-9", "log-in", "log-in"},
+      {"K-10", "", "misc"},
+  };
+  for (const auto& [key, story, folder] : steps) EXPECT_EQ(folder_of(key, story), folder) << story;
+  hub.write("cards/backend/by-hand/k-11.md", "---\ncard: {key: K-11, task: Mine}\n---\n");
+  EXPECT_EQ(folder_of("K-12", "By hand"), "by-hand") << "nothing there names another story";
+}
+
+TEST_F(CardTemplates, new_cards_begin_with_the_hubs_own_words) {
+  const Config config = cfg(R"(task_types: ["Work: small", Fault]
+lifecycle:
+  statuses:
+    - {name: "Shelf: later", stage: active}
+    - {name: Open, stage: backlog}
+    - {name: Shut, stage: closed}
+    - {name: Again, stage: rework}
+)");
+  const Value plain = card_block(read_text(card_new(config, "K-1", "be", "")));
+  EXPECT_EQ(plain.get("issueType"), "Work: small");
+  EXPECT_EQ(plain.get("status"), "Open");
+  const std::string draft = read_text(card_new(config, "K-2", "be", "", {.functional = true}));
+  EXPECT_THAT(draft, HasSubstr("+ `status: Open`) without touching"));
+}
+
+TEST_F(CardTemplates, a_confirmed_draft_gets_what_its_type_has) {
+  const Config config = cfg("pack: software@1\n");
+  const fs::path file = card_new(config, "K-1", "be", "", {.functional = true, .type_id = "spike"});
+  hub.write("cards/backend/misc/k-1.md", replace_all(read_text(file), "## Progress log\n",
+                                                     "## ❓ Question\n\nMine\n\n## Progress log\n- one\n"));
+  complete_draft(config, file, "Spike");
+  const std::string text = read_text(file);
+  EXPECT_EQ(card_block(text).get("priority"), "Medium");
+  EXPECT_EQ(card_block(text).get("timebox"), "1 day");
+  EXPECT_THAT(text, HasSubstr("## ❓ Question\n\nMine\n\n## 🟢 Ready when\n\n- [ ] A decision waits"));
+  EXPECT_THAT(text, HasSubstr("## 🔎 Findings\n"));
+  EXPECT_THAT(text, EndsWith("## Progress log\n- one\n"));
+  complete_draft(config, file, "spike");
+  complete_draft(config, file, "");
+  EXPECT_EQ(read_text(file), text);
 }
 
 TEST_F(CardTemplates, a_technical_card) {
@@ -265,7 +313,7 @@ TEST_F(CardTemplates, nodes_tell_their_tier_and_who_asked) {
 TEST(ReleaseTemplates, take_the_named_values) {
   Fields values;
   for (const char* name : {"key", "epic", "title", "title_raw", "tag", "language", "date_line", "trace_rows",
-                           "outline", "today", "actor"}) {
+                           "outline", "status", "today", "actor"}) {
     values.emplace_back(name, std::string("<") + name + ">");
   }
   Fields note = values, guide = values;

@@ -6,9 +6,12 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/card_templates/texts.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/request.h"
+#include "tarnvel/core/sections.h"
 
 namespace tarnvel::playbooks {
 
@@ -54,6 +57,7 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
   if (!options.type_id.empty()) hierarchy += "  type: " + _yq(options.type_id) + "\n";
   if (!titles.parent.empty()) hierarchy += "  parent: " + _yq(titles.parent) + "\n";
   const RequestBlocks blocks = request_blocks(options.request);
+  const std::string ready = cfg.status_entry("", options.type_id).name;
   return fill(options.functional ? FUNCTIONAL_CARD_TEMPLATE : CARD_TEMPLATE,
               {{"key", titles.key},
                {"key_y", _yq(titles.key)},
@@ -63,6 +67,9 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
                {"story_y", _yq(titles.story)},
                {"task", titles.task},
                {"task_y", _yq(titles.task)},
+               {"issue_type_y", _yq(cfg.task_type_default)},
+               {"ready", ready},
+               {"ready_y", _yq(ready)},
                {"layer_y", _yq(lower(trimmed_text(options.layer, "backend")))},
                {"hours", hours_text(cfg, options)},
                {"hier", hierarchy},
@@ -93,18 +100,33 @@ std::string flow_list(const Value& items) {
   return "[" + join(texts, ", ") + "]";
 }
 
-std::string field_line(const packs::PackField& field, const Map& values) {
+std::string field_value(const packs::PackField& field, const Map& values) {
   const Value* given = values.find(field.id);
   const Value& value = given ? *given : field.default_value;
-  if (field.type == "tags") return "  " + field.id + ": " + flow_list(value) + "\n";
-  return "  " + field.id + ": " + _yq(value.is_null() ? "" : value) + "\n";
+  return field.type == "tags" ? flow_list(value) : _yq(value.is_null() ? "" : value);
 }
 
-std::string checklist(std::string_view heading, const std::vector<std::string>& items) {
-  if (items.empty()) return "";
-  std::string text = "## " + std::string(heading) + "\n\n";
+std::string checklist(const std::vector<std::string>& items) {
+  std::string text;
   for (const std::string& item : items) text += "- [ ] " + item + "\n";
-  return text + "\n";
+  return text;
+}
+
+/// The sections that cards of the type begin with: headings and what stands below them.
+std::vector<std::pair<std::string, std::string>> sections_of(const packs::PackCardType& type) {
+  std::vector<std::pair<std::string, std::string>> parts;
+  if (!type.ready.empty()) parts.emplace_back("🟢 Ready when", checklist(type.ready));
+  for (const packs::BodySection& part : type.body_sections) {
+    std::string& text = parts.emplace_back(part.title, "").second;
+    if (!part.required) text += "_Optional — delete this section if unused._\n";
+    if (!trim(part.hint).empty()) text += "<" + std::string(trim(part.hint)) + ">\n";
+  }
+  if (!type.done.empty()) parts.emplace_back("✅ Done when", checklist(type.done));
+  return parts;
+}
+
+std::string section_text(const std::pair<std::string, std::string>& part) {
+  return "## " + part.first + "\n\n" + part.second + "\n";
 }
 
 std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOptions& options) {
@@ -115,19 +137,15 @@ std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOp
   if (!titles.parent.empty()) text += "  parent: " + _yq(titles.parent) + "\n";
   text += "  dependsOn: []\n  status: " + _yq(backlog_status(cfg, type)) + "\n";
   text += "  assignee: \"\"\n  labels: []\n";
-  for (const packs::PackField& field : type.fields) text += field_line(field, options.field_values);
+  for (const packs::PackField& field : type.fields) {
+    text += "  " + field.id + ": " + field_value(field, options.field_values) + "\n";
+  }
   if (cfg.scheduling == "time") text += "  estimate: M\n  estimateHours: " + hours_text(cfg, options) + "\n";
 
   text += "---\n\n# [" + titles.key + "] " + titles.task + "\n\n";
   text += "> **" + titles.epic + "** › **" + titles.story + "**\n\n";
-  text += checklist("🟢 Ready when", type.ready);
-  for (const packs::BodySection& part : type.body_sections) {
-    text += "## " + part.title + "\n\n";
-    if (!part.required) text += "_Optional — delete this section if unused._\n";
-    if (!trim(part.hint).empty()) text += "<" + std::string(trim(part.hint)) + ">\n";
-    text += "\n";
-  }
-  return text + checklist("✅ Done when", type.done) + "## Progress log\n";
+  for (const auto& part : sections_of(type)) text += section_text(part);
+  return text + "## Progress log\n";
 }
 
 }  // namespace
@@ -144,7 +162,7 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
   const auto& chosen = options.card_dir_override;
   const std::string section_id = chosen ? section_folder(cfg, section) : resolve_section(cfg, section);
   const std::string stored_key = card_key(key);
-  const fs::path folder = chosen ? *chosen : cfg.cards / section_id / _slug(story);
+  const fs::path folder = chosen ? *chosen : card_dir(cfg, section, story);
   const fs::path file = folder / (lower(stored_key) + ".md");
   const Titles titles = {stored_key, _section_title(cfg, section_id), trimmed_text(story, "General"),
                          trimmed_text(options.task, stored_key), upper(trim(options.parent))};
@@ -157,6 +175,36 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
     throw FileExists(path_text(file) + " already exists");
   }
   return file;
+}
+
+void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id) {
+  const packs::PackCardType* type = _card_type(cfg, type_id);
+  if (!type) return;
+  const auto lock = locks::lock_card(card);
+  const std::string text = read_text(card);
+  const auto front = front_matter(text);
+  if (!front) return;
+
+  const Map block = mutate::_load_front_matter(front->yaml).value_or(Map()).get("card").map();
+  Map missing;
+  for (const packs::PackField& field : type->fields) {
+    if (!block.has(field.id)) missing.set(field.id, field_value(field, {}));
+  }
+  const std::string_view body = std::string_view(text).substr(front->end);
+  const std::vector<sections::CardSection> present = sections::split_sections(body);
+  std::string added;
+  for (const auto& part : sections_of(*type)) {
+    if (!sections::find_section(present, sections::normalize_heading(part.first)))
+      added += section_text(part);
+  }
+  if (missing.empty() && added.empty()) return;
+  const auto log = std::ranges::find(present, false, &sections::CardSection::writable);
+  const std::size_t place = log != present.end() ? log->start : body.size();
+  const std::size_t yaml_end = front->yaml_start + front->yaml.size();
+  write_text(card, text.substr(0, front->yaml_start) +
+                       mutate::_set_mapping_values(front->yaml, "card", missing) +
+                       text.substr(yaml_end, front->end - yaml_end) + std::string(body.substr(0, place)) +
+                       added + std::string(body.substr(place)));
 }
 
 std::string node_text(const Config& cfg, std::string_view key, const std::string& section,

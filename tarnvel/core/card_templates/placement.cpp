@@ -1,10 +1,29 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_templates.h"
+#include "tarnvel/core/cards.h"
+#include "tarnvel/core/section_list.h"
 
 namespace tarnvel::playbooks {
 
-std::string _slug(std::string_view title) { return slug(title, "misc"); }
+namespace {
+
+/// Whether the cards of that story may lie there.
+bool fits(const Config& cfg, const fs::path& folder, std::string_view story) {
+  bool others = folder.filename() == NO_STORY_FOLDER;
+  for (const std::string& name : list_names(folder)) {
+    if (!packs::is_visible_name(name) || suffix(name) != ".md") continue;
+    const auto card = cards::parse_card(cfg, folder / name);
+    if (!card || trim(card->story).empty()) continue;
+    if (scaffold::same_title(card->story, story)) return true;
+    others = true;
+  }
+  return !others;
+}
+
+}  // namespace
+
+std::string _slug(std::string_view title) { return slug(title, NO_STORY_FOLDER); }
 
 std::string resolve_section(const Config& cfg, std::string_view section) {
   const std::string name = folded(section);
@@ -27,7 +46,12 @@ std::string section_folder(const Config& cfg, std::string_view section) {
 }
 
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story) {
-  return cfg.cards / resolve_section(cfg, section) / _slug(story);
+  const fs::path parent = cfg.cards / resolve_section(cfg, section);
+  if (trim(story).empty()) return parent / NO_STORY_FOLDER;
+  const std::string name = _slug(story);
+  fs::path folder = parent / name;
+  for (int n = 2; !fits(cfg, folder, story); ++n) folder = parent / (name + "-" + std::to_string(n));
+  return folder;
 }
 
 std::string _section_title(const Config& cfg, const std::string& section) {

@@ -9,10 +9,10 @@ card:
   story: {story_y}
 {hier}  task: {task_y}
   summary: {task_y}
-  issueType: Task
+  issueType: {issue_type_y}
   layer: {layer_y}
   dependsOn: []
-  status: To Do
+  status: {ready_y}
   assignee: ""
   labels: []
   components: []
@@ -84,7 +84,7 @@ jira:
 > **{epic}** › **{story}** — 📝 **FUNCTIONAL CARD**: PM-owned intent, awaiting technical grounding.
 {request_rule}> The functional sections below are the CONTRACT — only the PM edits them. The tech
 > lead grounds this card later (fills the Technical grounding section, sets
-> `grounding: technical` + `status: To Do`) without touching the intent.
+> `grounding: technical` + `status: {ready}`) without touching the intent.
 
 {request_block}{readback_block}## 🎯 Functional intent (PM-OWNED)
 

@@ -6,10 +6,11 @@
 /// the same name without it the plain text.
 namespace tarnvel::playbooks {
 
-/// {key} {epic} {story} {task} {layer_y} {hours} {parent_y}; {hier}: whole front-matter lines.
+/// {key} {epic} {story} {task} {issue_type_y} {layer_y} {ready_y} {hours} {parent_y}; {hier}: whole
+/// front-matter lines.
 extern const std::string_view CARD_TEMPLATE;
-/// The same without {layer_y} and {hours}; {request_rule} {request_block} {readback_block}: whole lines;
-/// {intent_hint} {mockups_hint}: the hints.
+/// {key} {epic} {story} {task} {ready} {parent_y} {hier}; {request_rule} {request_block} {readback_block}:
+/// whole lines; {intent_hint} {mockups_hint}: the hints.
 extern const std::string_view FUNCTIONAL_CARD_TEMPLATE;
 /// {key} {type_y} {parent_y} {epic} {story_y} {task} {icon} {tier_label_upper} {children_word} {agent_note},
 /// and the Request as above.

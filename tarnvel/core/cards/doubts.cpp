@@ -75,14 +75,15 @@ std::vector<std::string> traces_of_merges(const Config& cfg, const std::vector<f
 
 std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections) {
   std::vector<fs::path> records;
-  std::map<std::string, std::vector<std::string>> files_by_key, keys_by_status, keys_by_dependency,
-      keys_by_parent;
+  std::map<std::string, std::vector<std::string>> files_by_key, keys_by_status, keys_by_unread,
+      keys_by_dependency, keys_by_parent;
   for (const SectionCards& section : sections) {
     for (const CardRecord& card : section.cards) {
       records.push_back(card.path);
       if (!card.parent.empty()) keys_by_parent[card.parent].push_back(card.key);
       files_by_key[upper(card.key)].push_back(shown_path(card.path, cfg.root));
       if (!has_known_status(cfg, card)) keys_by_status[card.status].push_back(card.key);
+      for (const std::string& fault : card.unread) keys_by_unread[fault].push_back(card.key);
       if (card.bucket == "done") continue;
       for (const std::string& key : card.deps) keys_by_dependency[upper(key)].push_back(card.key);
     }
@@ -94,6 +95,9 @@ std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections
   for (const auto& [status, keys] : keys_by_status) {
     doubts.push_back("the hub has no status " + literal(status) +
                      ", it counts as one to do: " + listed(keys));
+  }
+  for (const auto& [fault, keys] : keys_by_unread) {
+    doubts.push_back(fault + " and does not count: " + listed(keys));
   }
   for (const auto& [key, waiting] : keys_by_dependency) {
     if (!files_by_key.contains(key))

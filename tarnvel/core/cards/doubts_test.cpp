@@ -19,7 +19,11 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
     hub.write_card("b/" + key + ".md", "key: " + key + ", status: Accepted");
   }
   hub.write_card("b/done.md", "key: K-20, status: Done, dependsOn: K-98");
-  hub.write_card("b/story.md", "key: ST-1, type: story, status: Parked, parent: EP-1");
+  hub.write_card("b/story.md",
+                 "key: ST-1, type: story, status: Parked, parent: EP-1, estimateHours: none, deadline: 1.5.");
+  hub.write_card(
+      "b/dates.md",
+      "key: K-24, estimateHours: '1,5', spentHours: 0, progress: 50%, deadline: 31.12.2026, finishedOn: ''");
   hub.write("cards/b/kept-both.md", "---\ncard:\n  key: K-21\n  labels: [a]\n  labels: [b]\n---\n");
   const std::string unchosen = "<<<<<<< HEAD\n=======\n>>>>>>> 1c2d3e4\n";
   hub.write("cards/b/body.md", "---\ncard: {key: K-22}\n---\n" + unchosen);
@@ -40,6 +44,9 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
                   "`parent:` and `dependsOn:` of the cards that mean it",
                   "the hub has no status 'Accepted', it counts as one to do: "
                   "K-2, K-3, K-4, K-5, K-6 and 2 more",
+                  "deadline '1.5.' is no date like 2025-03-05 and does not count: ST-1",
+                  "deadline '31.12.2026' is no date like 2025-03-05 and does not count: K-24",
+                  "estimateHours '1,5' is no number like 1.5 and does not count: K-24",
                   "no card is called K-99, for which K-1 waits",
                   "no card is called EP-1, the parent of ST-1"));
   const std::vector<SkippedCard> skipped = collect_with_skipped(cfg).second;

@@ -108,6 +108,24 @@ void read_state(const Config& cfg, const Value& block, CardRecord& card) {
   }
 }
 
+/// People write 1,5 hours, and the deadline as it stands in their calendar.
+std::vector<std::string> unread_values(const Value& block, bool node) {
+  std::vector<std::string> unread;
+  const auto check = [&](std::string_view key, const auto& read, std::string_view expected) {
+    const Value& value = block.get(key);
+    if (!trimmed_text(value).empty() && !read(value))
+      unread.push_back(std::string(key) + " " + literal(source_text(value)) + " is no " +
+                       std::string(expected));
+  };
+  if (!node) {
+    for (const std::string_view key : {"estimateHours", "spentHours"})
+      check(key, hours_of, "number like 1.5");
+    check("progress", percent_of, "number from 0 to 100");
+  }
+  for (const std::string_view key : {"deadline", "finishedOn"}) check(key, date_of, "date like 2025-03-05");
+  return unread;
+}
+
 CardRecord make_record(const Config& cfg, const StatusNames& names, const Value& block, std::string_view body,
                        const fs::path& path) {
   CardRecord card;
@@ -139,6 +157,7 @@ CardRecord make_record(const Config& cfg, const StatusNames& names, const Value&
   card.deadline = date_of(block.get("deadline"));
   card.requestBy = request::request_author(body);
   card.lastActivity = last_log_date(log);
+  card.unread = unread_values(block, card.node);
   card.path = path;
   return card;
 }

@@ -160,6 +160,29 @@ void read_texts(Config& cfg, const Block& file) {
   for (const auto& [name, ignored] : rules.map()) cfg.rules[name] = rules.text(name);
 }
 
+/// What the pack calls a business fact.
+std::string fact_name(const Config& cfg, const std::string& key) {
+  if (cfg.pack && cfg.pack->intake) {
+    for (const packs::PackField& question : cfg.pack->intake->fields) {
+      if (question.id == key) return question.label;
+    }
+  }
+  return display_name(key);
+}
+
+/// People also keep other things there, in a form of their own.
+void read_business(Config& cfg, const Map& business) {
+  for (const auto& [key, answer] : business) {
+    std::vector<std::string> texts;
+    for (const Value& item : answer.is_list() ? answer.list() : List{answer}) {
+      const bool readable = !item.is_null() && !item.is_list() && !item.is_map();
+      if (std::string text = readable ? collapse(source_text(item)) : ""; !text.empty())
+        texts.push_back(std::move(text));
+    }
+    if (!texts.empty()) cfg.business.push_back(fact_name(cfg, key) + ": " + join(texts, ", "));
+  }
+}
+
 void read_pack(Config& cfg, const Block& file, const Findings& findings) {
   const Value& pin = file.get("pack");
   if (pin.is_map() || pin.is_list()) {
@@ -247,6 +270,7 @@ Config parse_config(const fs::path& root, const std::string& text) {
   cfg.files_max_mb = files.positive("max_mb", cfg.files_max_mb);
   cfg.files_warn_mb = files.positive("warn_mb", cfg.files_warn_mb);
   read_texts(cfg, file);
+  read_business(cfg, file.get("business").map());
 
   cfg.warnings = std::move(findings.warnings);
   return cfg;

@@ -131,8 +131,11 @@ void use_pack(Config& cfg) {
       cfg.hierarchy.push_back({tier.type, tier.label});
     cfg.hierarchy_leaf = pack.hierarchy->leaf;
     cfg.hierarchy_declared = true;
-  } else if (cfg.type_names.contains("epic") || cfg.type_names.contains("story")) {
-    cfg.hierarchy.clear();  // ordinary cards of these types must not become nodes
+  } else {
+    const auto leaf = std::ranges::find(pack.card_types, false, &packs::PackCardType::unscheduled);
+    if (leaf != pack.card_types.end()) cfg.hierarchy_leaf = leaf->id;
+    // Ordinary cards of these types must not become nodes.
+    if (cfg.type_names.contains("epic") || cfg.type_names.contains("story")) cfg.hierarchy.clear();
   }
   cfg.hierarchy_types.clear();
   for (const Tier& tier : cfg.hierarchy) cfg.hierarchy_types.insert(tier.type);

@@ -180,6 +180,42 @@ TEST_F(Discovery, ApprovingTwiceDoublesNothing) {
             R"({"status": "approved", "sections": [], "created": [], "skipped": ["Cart", "cart", "Stock"]})");
 }
 
+TEST_F(Discovery, DifferentSectionsAndStoriesStayApartInEveryScript) {
+  discover(hub, {"# Оплата\n- Карта\n# Доставка\n- Курьер\n# C++ SDK\n- A\n# C# SDK\n- B\n# оплата\n- Счёт"},
+           false);
+  EXPECT_THAT(outline(), ElementsAre("section: Карта, Счёт", "section-2: Курьер", "c-sdk: A", "c-sdk-2: B"));
+  const Value plan = json_parse(R"({"sections": [
+      {"title": "Оплата", "cards": [{"title": "Карта", "story": "Касса"}, {"title": "Счёт", "story": "Банк"}]},
+      {"title": "Доставка", "cards": [{"title": "Курьер", "story": "Касса"}]},
+      {"name": "支払い", "cards": [{"title": "カード"}]}]})");
+  EXPECT_EQ(json_line(stamp_plan(hub, plan, "ana").get("sections")),
+            R"(["section", "section-2", "section-3"])");
+  EXPECT_EQ(cfg().section_titles.at("section-2"), "Доставка");
+  const auto place = [&](const std::string& key) { return shown_path(card(key).path, cfg().root); };
+  EXPECT_EQ(place("SH-1"), "cards/section/misc-2/sh-1.md");
+  EXPECT_EQ(place("SH-2"), "cards/section/misc-3/sh-2.md");
+  EXPECT_EQ(place("SH-3"), "cards/section-2/misc-2/sh-3.md");
+  const Map more = add_cards(hub, "ДОСТАВКА", "", {"- Самовывоз"}, "ana");
+  EXPECT_EQ(json_line(more.get("created")), R"(["SH-5"])");
+  EXPECT_THAT(place("SH-5"), ::testing::StartsWith("cards/section-2/"));
+}
+
+TEST_F(Discovery, PromptsSpeakTheHubsOwnWords) {
+  const auto prompt = [&](const std::string& config) {
+    folder.write("hub/tarnvel.yml", config);
+    discover(hub, {"words"}, false, says(R"({"sections": []})"));
+    return asked.prompt;
+  };
+  EXPECT_THAT(
+      prompt("project: {language: ru}\nguidance: {ground-card: Count twice.}\n"),
+      AllOf(HasSubstr("Count twice."), HasSubstr("in the language \"ru\"."),
+            HasSubstr("of 0.5 to 24.0 hours that a developer can"), HasSubstr(R"("layer": "backend")")));
+  EXPECT_THAT(prompt("pack: checklist@1\nbusiness: {country: Japan}\n"),
+              AllOf(HasSubstr("- Country: Japan\n"), HasSubstr("the person who can say it is right"),
+                    HasSubstr("in the language of the request."), Not(HasSubstr("hours")),
+                    Not(HasSubstr("layer")), Not(HasSubstr("files")), Not(HasSubstr("code"))));
+}
+
 TEST_F(Discovery, WhereThePackDeclaresAHierarchyStoriesBecomeNodes) {
   configure("pack: checklist@1\n");
   node("story", "SH-1", "Buying");

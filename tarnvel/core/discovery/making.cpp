@@ -11,14 +11,25 @@
 namespace tarnvel::discovery {
 namespace {
 
-/// The hub's section for one of a plan; it need not be configured yet.
-config::Section section_for(const Config& cfg, const Value& planned) {
-  const std::string &name = planned.get("name").text(), &title = planned.get("title").text();
-  const std::string folder = slug(name.empty() ? title : name, "section");
-  for (const std::string& word : {name, title, folder}) {
-    if (std::string known = _known_section(cfg, word); !known.empty()) return {std::move(known), "", {}};
+/// The sections of the hub for those of a plan, one for each; some need not be configured yet.
+std::vector<config::Section> places_for(const Config& cfg, const List& sections) {
+  std::vector<config::Section> places;
+  std::vector<std::string> new_names;
+  const auto place_of = [&](const std::string& name, const std::string& title) -> config::Section {
+    for (const std::string& word : {name, title}) {
+      if (std::string known = scaffold::known_section(cfg, word); !known.empty()) return {known, "", {}};
+    }
+    const std::string& shown = title.empty() ? name : title;
+    for (const config::Section& place : places) {
+      if (scaffold::same_title(place.title, shown)) return place;
+    }
+    new_names.push_back(scaffold::new_section_name(cfg, name.empty() ? title : name, new_names));
+    return {new_names.back(), shown, {}};
+  };
+  for (const Value& planned : sections) {
+    places.push_back(place_of(planned.get("name").text(), planned.get("title").text()));
   }
-  return {folder, title.empty() && name != folder ? name : title, {}};
+  return places;
 }
 
 /// Writes the cards of one plan. Its caller holds the hub's lock.
@@ -104,8 +115,11 @@ class Maker {
                                         .card_type = playbooks::_card_type(cfg_, cfg_.hierarchy_leaf)};
       if (card.map().has("hours"))
         options.hours = clamp(card.get("hours").real(), cfg_.est_min, cfg_.est_max);
-      const fs::path file =
-          playbooks::card_new(cfg_, keys.next(), section, field_text(card.get("story"), "General"), options);
+      const std::string story = field_text(card.get("story"), "General");
+      fs::path& folder = folders_[{section, folded(story)}];
+      if (folder.empty()) folder = playbooks::card_dir(cfg_, section, story);
+      options.card_dir_override = folder;
+      const fs::path file = playbooks::card_new(cfg_, keys.next(), section, story, options);
       note(file, card);
       nodes::fill_card(file, card.get("summary").text(), {});
       nodes::_stamp_log(file, "planned by " + author_.actor, author_.today);
@@ -117,6 +131,7 @@ class Maker {
   std::set<std::string> taken_;                // the keys that were there before
   std::map<Titled, std::string> cards_;        // → key; "" for a card of this plan
   std::map<Titled, std::string> stories_;      // → key
+  std::map<Titled, fs::path> folders_;         // of stories without a node
   std::map<std::string, std::string> key_of_;  // by what a dependency may name: a folded key or title
   std::vector<std::pair<fs::path, List>> made_;
   std::vector<std::string> created_, skipped_;
@@ -124,23 +139,10 @@ class Maker {
 
 }  // namespace
 
-std::string _known_section(const Config& cfg, std::string_view word) {
-  const std::string wanted = folded(word);
-  if (wanted.empty()) return "";
-  if (const auto alias = cfg.section_aliases.find(wanted); alias != cfg.section_aliases.end()) {
-    return alias->second;
-  }
-  for (const config::Section& section : cfg.sections) {
-    if (folded(section.title) == wanted) return section.name;
-  }
-  return "";
-}
-
 Map _make(const fs::path& hub, const List& sections, const std::string& actor) {
   const std::lock_guard lock(config::config_lock(hub));
   const Config before = config::load_config(hub);
-  std::vector<config::Section> places;
-  for (const Value& section : sections) places.push_back(section_for(before, section));
+  const std::vector<config::Section> places = places_for(before, sections);
   std::vector<config::Section> missing = places;
   std::erase_if(missing,
                 [&](const config::Section& place) { return contains(before.section_order, place.name); });

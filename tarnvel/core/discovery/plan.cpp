@@ -3,6 +3,7 @@
 
 #include "tarnvel/core/discovery/shared.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/section_list.h"
 
 namespace tarnvel::discovery {
 namespace {
@@ -44,9 +45,14 @@ List seed_sections(const Config& cfg, const std::vector<Seed>& seeds) {
   if (seeds.empty()) return empty_sections(cfg);
   const std::string first_section = cfg.sections.empty() ? "general" : cfg.sections.front().name;
   Map by_name;
+  std::vector<std::string> names;
   for (const Seed& seed : seeds) {
-    std::string name = seed.heading.empty() ? first_section : _known_section(cfg, seed.heading);
-    if (name.empty()) name = slug(seed.heading, "section");
+    std::string name = seed.heading.empty() ? first_section : scaffold::known_section(cfg, seed.heading);
+    for (const auto& [planned, section] : by_name) {
+      if (name.empty() && scaffold::same_title(section.get("title").text(), seed.heading)) name = planned;
+    }
+    if (name.empty()) name = scaffold::new_section_name(cfg, seed.heading, names);
+    names.push_back(name);
     const auto title = cfg.section_titles.find(name);
     Value& section = by_name[name];
     if (section.is_null()) {
@@ -115,7 +121,7 @@ Map add_cards(const fs::path& hub, const std::string& section, const std::string
   List cards;
   if (call) {
     const Config cfg = config::load_config(hub);
-    const std::string name = field_text(_known_section(cfg, section), section);
+    const std::string name = field_text(scaffold::known_section(cfg, section), section);
     cards = _ask_for_cards(call, _cards_ask(cfg, name, brief.requirement, files)).get("cards").list();
   } else {
     for (Seed& seed : _seeds(brief.requirement, files)) cards.push_back(std::move(seed.card));

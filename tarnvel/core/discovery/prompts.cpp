@@ -31,7 +31,7 @@ constexpr std::string_view STORIES_TASK =
     R"(Also divide it into the {tier} nodes that deliver it, each of use by itself and with a read-back of its own.
 )";
 constexpr std::string_view BREAKDOWN_TASK =
-    R"(Break the {tier} {key}, "{title}", down into the technical cards that deliver its request and meet its acceptance. A person reads your proposal before any card is made. {reading}
+    R"(Break the {tier} {key}, "{title}", down into the {cards} that deliver its request and meet its acceptance. A person reads your proposal before any card is made. {reading}
 )";
 constexpr std::string_view NAME_STORIES =
     R"(Every card must name in "story" the title of the {tier} it belongs to: one that is listed below, or a new one.
@@ -43,15 +43,17 @@ constexpr std::string_view VERDICT_TASK =
 constexpr std::string_view READ_CODE =
     "Read `docs/execution-plan.md` of the hub, when it is there, and the code that the work touches; "
     "change no file.";
+constexpr std::string_view READ_PLAN =
+    "Read `docs/execution-plan.md` of the hub, when it is there; change no file.";
 constexpr std::string_view READ_WORDS_ONLY =
     "Plan from the requirement and the attachments alone: do not read the code repositories, and change no "
     "file.";
 
 constexpr std::string_view CARD_RULES = R"(
-A card is one piece of work of {least} to {most} hours that a developer can finish in a fresh session. Its "summary" stands by itself: what exists today, what the card delivers, which files it touches. "depends" lists the titles of cards of your answer, or the keys of existing cards, that must be done first. "story" is the title of the feature that it belongs to. Only "title" is required.
+A card is one piece of work{size} that {worker} can finish in {time}. Its "summary" stands by itself: what exists today, what the card delivers{files}. "depends" lists the titles of cards of your answer, or the keys of existing cards, that must be done first. "story" is the title of the {story} that it belongs to. Only "title" is required.
 )";
 constexpr std::string_view CARD_EXAMPLE =
-    R"({"title": "Export the report as CSV", "hours": 4, "layer": "backend", "summary": "…", "depends": [], "story": "Reports"})";
+    R"({"title": "Export the report as CSV"{hours}{layer}, "summary": "…", "depends": [], "story": "Reports"})";
 constexpr std::string_view INTAKE_EXAMPLE =
     R"("readback": "You want …", "acceptance": ["A member can …", "The list shows …"])";
 constexpr std::string_view STORIES_EXAMPLE = R"(, "stories": [{"title": "Reserve a tool", "readback": "…"}])";
@@ -59,7 +61,7 @@ constexpr std::string_view VERDICT_EXAMPLE =
     R"({"cards": [{"key": "AB-12", "outdated": true, "why": "one sentence"}], "summary": "two sentences at most"})";
 
 constexpr std::string_view ANSWER_RULE = R"(
-Write all texts in the language "{language}". The shape of your answer:
+Write all texts {language}. The shape of your answer:
 
 {example}
 
@@ -112,24 +114,56 @@ std::string node_material(const Config& cfg, const CardRecord& node) {
   return verbatim("the card " + node.key, trim(text)) + listed("Its attachments; read them:", files);
 }
 
+bool has_hours(const Config& cfg) { return cfg.scheduling == "time"; }
+/// Cards of a type of their own are seldom about software.
+bool is_technical(const Config& cfg) { return cfg.hierarchy_leaf.empty(); }
+bool has_code(const Config& cfg) { return is_technical(cfg) || !cfg.code_repos.empty(); }
+
+std::string reading(const Config& cfg) { return std::string(has_code(cfg) ? READ_CODE : READ_PLAN); }
+
 std::string card_rules(const Config& cfg) {
-  return fill(CARD_RULES, {{"least", cfg.est_min.text}, {"most", cfg.est_max.text}});
+  const bool code = has_code(cfg);
+  const std::string size = " of " + cfg.est_min.text + " to " + cfg.est_max.text + " hours";
+  return fill(CARD_RULES, {{"size", has_hours(cfg) ? size : ""},
+                           {"worker", code ? "a developer" : "one person"},
+                           {"time", code ? "a fresh session" : "one go"},
+                           {"files", code ? ", which files it touches" : ""},
+                           {"story", is_technical(cfg) || cfg.hierarchy.empty()
+                                         ? "feature"
+                                         : cfg.tier_label(cfg.hierarchy.back().type)}});
 }
+
+/// What the hub's people have written down about planning, and the facts that they were asked for.
+std::string know_how(const Config& cfg, std::initializer_list<std::string_view> roles) {
+  std::vector<std::string> texts;
+  for (const std::string_view role : roles) {
+    const auto guidance = cfg.hub_guidance.find(std::string(role));
+    if (guidance != cfg.hub_guidance.end()) texts.emplace_back(trim(guidance->second));
+  }
+  return prompt_parts::business(cfg) + verbatim("how this team plans", join(texts, "\n\n"));
+}
+std::string card_know_how(const Config& cfg) { return know_how(cfg, {"build-ai-card", "ground-card"}); }
 
 std::string answer_rule(const Config& cfg, const std::string& example) {
-  return fill(ANSWER_RULE, {{"language", field_text(cfg.language, "en")}, {"example", example}});
+  return fill(ANSWER_RULE,
+              {{"language", prompt_parts::in_language(cfg, "the request")}, {"example", example}});
 }
 
-std::string cards_example() {
-  return R"({"cards": [)" + std::string(CARD_EXAMPLE) +
-         R"(], "note": "what a person should know, or nothing"})";
+std::string card_example(const Config& cfg) {
+  return fill(CARD_EXAMPLE, {{"hours", has_hours(cfg) ? R"(, "hours": 4)" : ""},
+                             {"layer", is_technical(cfg) ? R"(, "layer": "backend")" : ""}});
+}
+
+std::string cards_example(const Config& cfg) {
+  return R"({"cards": [)" + card_example(cfg) + R"(], "note": "what a person should know, or nothing"})";
 }
 
 Fields node_fields(const Config& cfg, const CardRecord& node) {
   return {{"tier", cfg.tier_label(node.type)},
           {"key", node.key},
           {"title", collapse(node.task)},
-          {"reading", std::string(READ_CODE)}};
+          {"cards", (is_technical(cfg) ? "technical" : cfg.tier_label(cfg.hierarchy_leaf)) + " cards"},
+          {"reading", reading(cfg)}};
 }
 
 Fields inner_tier(const Config& cfg) { return {{"tier", cfg.tier_label(cfg.hierarchy.back().type)}}; }
@@ -155,22 +189,22 @@ bool _is_outer(const Config& cfg, const CardRecord& node) {
 
 harness::AgentAsk _plan_ask(const Config& cfg, const std::string& requirement,
                             const std::vector<fs::path>& attachments, bool text_only) {
-  const std::string task =
-      fill(PLAN_TASK,
-           {{"name", cfg.project_name}, {"reading", std::string(text_only ? READ_WORDS_ONLY : READ_CODE)}});
-  const std::string example = R"({"sections": [{"name": "reports", "title": "Reports", "cards": [)" +
-                              std::string(CARD_EXAMPLE) + "]}]}";
+  const std::string task = fill(
+      PLAN_TASK,
+      {{"name", cfg.project_name}, {"reading", text_only ? std::string(READ_WORDS_ONLY) : reading(cfg)}});
+  const std::string example =
+      R"({"sections": [{"name": "reports", "title": "Reports", "cards": [)" + card_example(cfg) + "]}]}";
   return brief_ask(cfg, task, requirement, attachments,
-                   existing_work(cfg) + card_rules(cfg) + answer_rule(cfg, example));
+                   existing_work(cfg) + card_know_how(cfg) + card_rules(cfg) + answer_rule(cfg, example));
 }
 
 harness::AgentAsk _cards_ask(const Config& cfg, const std::string& section, const std::string& requirement,
                              const std::vector<fs::path>& attachments) {
-  const std::string task =
-      fill(CARDS_TASK,
-           {{"section", literal(section)}, {"name", cfg.project_name}, {"reading", std::string(READ_CODE)}});
+  const std::string task = fill(
+      CARDS_TASK, {{"section", literal(section)}, {"name", cfg.project_name}, {"reading", reading(cfg)}});
   return brief_ask(cfg, task, requirement, attachments,
-                   existing_work(cfg, section) + card_rules(cfg) + answer_rule(cfg, cards_example()));
+                   existing_work(cfg, section) + card_know_how(cfg) + card_rules(cfg) +
+                       answer_rule(cfg, cards_example(cfg)));
 }
 
 harness::AgentAsk _intake_ask(const Config& cfg, const CardRecord& node, bool with_stories) {
@@ -179,7 +213,8 @@ harness::AgentAsk _intake_ask(const Config& cfg, const CardRecord& node, bool wi
     task += fill(STORIES_TASK, inner_tier(cfg));
     example += STORIES_EXAMPLE;
   }
-  return {task + node_material(cfg, node) + existing_work(cfg) + answer_rule(cfg, "{" + example + "}")};
+  return {task + node_material(cfg, node) + existing_work(cfg) + know_how(cfg, {"build-functional-card"}) +
+          answer_rule(cfg, "{" + example + "}")};
 }
 
 harness::AgentAsk _breakdown_ask(const Config& cfg, const CardRecord& node, const BreakdownWishes& wishes,
@@ -193,7 +228,7 @@ harness::AgentAsk _breakdown_ask(const Config& cfg, const CardRecord& node, cons
   std::vector<std::string> below;
   for (const CardRecord& card : nodes::descendants(cfg, node.key)) below.push_back(card_line(cfg, card));
   return {prompt + listed("Below it already; plan only what is missing:", below) + existing_work(cfg) +
-          card_rules(cfg) + answer_rule(cfg, cards_example())};
+          card_know_how(cfg) + card_rules(cfg) + answer_rule(cfg, cards_example(cfg))};
 }
 
 harness::AgentAsk _verdict_ask(const Config& cfg, const std::string& key,

@@ -69,8 +69,6 @@ std::vector<Seed> _seeds(const std::string& requirement, const std::vector<fs::p
 
 // ---- Making cards
 
-/// The configured section with that name, alias or title; "" when there is none.
-std::string _known_section(const Config& cfg, std::string_view word);
 /// Makes tidied sections and their cards: {`sections`, `created`, `skipped`}. When a card cannot be written,
 /// those before it stay.
 Map _make(const fs::path& hub, const List& sections, const std::string& actor);

@@ -12,6 +12,9 @@
 namespace tarnvel::kb_search {
 namespace {
 
+/// Of the terms and their counts. An index of another version counts as none.
+constexpr int VERSION = 2;
+
 /// The text of an index as RapidJSON reads it. Nine tenths of it are the counts of terms, a million numbers
 /// and more: those can be cut out, so that the parser sees `{}` in their place.
 class IndexText {
@@ -53,6 +56,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
 
   /// The counts of each section, in order, as they stand in the text.
   const std::vector<std::string_view>& terms() const { return terms_; }
+  int version() const { return version_; }
 
   bool Default() { return false; }
 
@@ -110,6 +114,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
   }
 
   int* number_place() {
+    if (depth_ == INDEX && key_ == "version") return &version_;
     if (depth_ == INDEX && key_ == "scanned") return &index_.scanned;
     if (depth_ == INDEX && key_ == "sections") return &index_.sections;
     if (depth_ == FILE && key_ == "tokens") return &file().tokens;
@@ -120,6 +125,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
     if (key_ == "line_end") return &section().line_end;
     if (key_ == "tokens") return &section().tokens;
     if (key_ == "dl") return &section().dl;
+    if (key_ == "all_terms") return &section().all_terms;
     return nullptr;
   }
 
@@ -137,6 +143,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
   KbIndex& index_;
   std::vector<std::string_view> terms_;
   Depth depth_ = NOTHING;
+  int version_ = 1;
   std::string key_;
 };
 
@@ -179,7 +186,7 @@ void write_section(const KbSection& section, std::string& out) {
     out.append(separator).append(term).append("\": ").append(std::to_string(count));
     separator = ", \"";
   }
-  out += "}" + member("dl", section.dl) + "}";
+  out += "}" + member("dl", section.dl) + member("all_terms", section.all_terms) + "}";
 }
 
 std::string file_text(const std::string& path, const KbFileEntry& file) {
@@ -200,7 +207,7 @@ std::optional<KbIndex> read_index(std::string_view text,
   KbIndex index;
   IndexText stream(text);
   IndexReader handler(stream, index);
-  if (rapidjson::Reader().Parse(stream, handler).IsError()) return {};
+  if (rapidjson::Reader().Parse(stream, handler).IsError() || handler.version() != VERSION) return {};
 
   std::vector<KbSection*> sections;
   for (auto& [path, file] : index.files) {
@@ -218,7 +225,8 @@ std::string write_index(const KbIndex& index) {
     files[i] = (i > 0 ? ", " : "") + file_text(index.files[i].first, index.files[i].second);
   });
   const std::string start = "{\"built_at\": " + json_text(index.built_at) + ", \"files\": {";
-  const std::string end = "}" + member("scanned", index.scanned) + member("sections", index.sections) + "}";
+  const std::string end = "}" + member("scanned", index.scanned) + member("sections", index.sections) +
+                          member("version", VERSION) + "}";
 
   std::size_t size = start.size() + end.size();
   for (const std::string& file : files) size += file.size();

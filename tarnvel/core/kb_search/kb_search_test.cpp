@@ -33,7 +33,10 @@ TEST(Terms, are_lower_case_words_without_stop_words) {
       {"The Deploy, the BUILD", {"deploy", "build"}},
       {"v1.2.3 well-known e.g. a..b", {"v1.2.3", "well-known", "e.g", "a..b"}},
       {"__init__ -x- .env.", {"init", "env"}},
-      {"naïve Größe 7 42", {"na", "ve", "gr", "42"}},
+      {"naïve Größe 7 42", {"na", "ve", "gr", "öß", "42"}},
+      {"Оплата КАРТОЙ, в API-ключах", {"оплата", "картой", "api", "ключах"}},
+      {"支払いの方法。サーバーv2", {"支払", "払い", "いの", "の方", "方法", "サー", "ーバ", "バー", "v2"}},
+      {"भुगतान 税 ❤️", {"भुगतान"}},
       {"is a 1 . - _", {}},
   };
   for (const auto& [text, found] : cases) EXPECT_EQ(terms(text), found) << text;
@@ -62,6 +65,13 @@ TEST(Sections, count_terms_with_a_bonus_for_headings) {
   EXPECT_EQ(empty.tf, (TermCounts{{"preamble", 2}}));
   EXPECT_EQ(empty.first_line, "");
   EXPECT_EQ(split_sections("## A\nis it")[0].dl, 1);
+}
+
+TEST(Sections, count_other_scripts_apart_so_that_ascii_terms_rank_as_ever) {
+  const KbSection section = split_sections("## Оплата\nAPI оплата")[0];
+  EXPECT_EQ(section.tf, (TermCounts{{"оплата", 4}, {"api", 1}}));
+  EXPECT_EQ(section.dl, 1);
+  EXPECT_EQ(section.all_terms, 5);
 }
 
 TEST(Rank, by_bm25) {
@@ -124,15 +134,17 @@ TEST_F(Search, the_index_is_stored_on_one_line) {
   const KbIndex index = build_index(folder.path());
   const std::string stored = folder.read("docs/_kb_index.json");
   EXPECT_THAT(index.built_at, MatchesRegex("....-..-..T..:..:..\\+00:00"));
-  EXPECT_TRUE(stored.starts_with("{\"built_at\": \"" + index.built_at +
-                                 "\", \"files\": {\"docs/api.md\": {\"sha\": \"" + index.files[0].second.sha +
-                                 "\", \"bytes\": 61, \"tokens\": 15, \"class\": \"bible\", \"sections\": "
-                                 "[{\"heading\": \"API\", \"level\": 1, "
-                                 "\"line_start\": 1, \"line_end\": 4, \"tokens\": 8, \"first_line\": \"How "
-                                 "to \\\"call\\\" it — büro\", "
-                                 "\"tf\": {\"api\": 3, \"call\": 1, \"ro\": 1}, \"dl\": 5}, "))
+  EXPECT_TRUE(
+      stored.starts_with("{\"built_at\": \"" + index.built_at +
+                         "\", \"files\": {\"docs/api.md\": {\"sha\": \"" + index.files[0].second.sha +
+                         "\", \"bytes\": 61, \"tokens\": 15, \"class\": \"bible\", \"sections\": "
+                         "[{\"heading\": \"API\", \"level\": 1, "
+                         "\"line_start\": 1, \"line_end\": 4, \"tokens\": 8, \"first_line\": \"How "
+                         "to \\\"call\\\" it — büro\", "
+                         "\"tf\": {\"api\": 3, \"call\": 1, \"ro\": 1}, \"dl\": 5, \"all_terms\": 5}, "))
       << stored;
-  EXPECT_TRUE(stored.ends_with("\"age\": null}}, \"scanned\": 2, \"sections\": 3}")) << stored;
+  EXPECT_TRUE(stored.ends_with("\"age\": null}}, \"scanned\": 2, \"sections\": 3, \"version\": 2}"))
+      << stored;
   EXPECT_EQ(json_line(json_parse(stored)), stored);
 
   const KbIndex loaded = load_index(folder.path());
@@ -170,6 +182,21 @@ TEST_F(Search, a_build_splits_only_changed_files) {
     EXPECT_THAT(load_index(folder.path()).files, IsEmpty()) << damaged;
     EXPECT_EQ(build_index(folder.path()).scanned, 1) << damaged;
   }
+}
+
+TEST_F(Search, finds_every_script_also_where_an_older_index_lies) {
+  folder.write("docs/ru.md",
+               "# Магазин\n\n## Оплата картой\nПокупатель платит.\n\n## Доставка\nНа следующий день.\n");
+  folder.write("docs/ja.md", "## 支払い方法\nカードで支払います。\n\n## 配送\n翌日に届きます。\n");
+  build_later();
+  const std::string stored = folder.read("docs/_kb_index.json"),
+                    older = replace_all(stored, ", \"version\": 2", "");
+  ASSERT_NE(older, stored);
+  folder.write("docs/_kb_index.json", older);
+  EXPECT_THAT(load_index(folder.path()).files, IsEmpty());
+  EXPECT_THAT(find("ОПЛАТА"), ElementsAre("docs/ru.md:3-5"));
+  EXPECT_THAT(find("支払い"), ElementsAre("docs/ja.md:1-3"));
+  EXPECT_THAT(find("配送"), ElementsAre("docs/ja.md:4-6"));
 }
 
 TEST_F(Search, a_search_sees_the_files_as_they_are) {

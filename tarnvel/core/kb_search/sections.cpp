@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <unordered_map>
+#include <utility>
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/kb_search.h"
@@ -24,13 +25,42 @@ constexpr std::size_t FIRST_LINE_LENGTH = 160;
 constexpr int HEADING_BONUS = 2;
 
 bool is_term_letter(char c) { return (c >= 'a' && c <= 'z') || is_ascii_digit(c); }
+bool is_ascii(char c) { return static_cast<unsigned char>(c) < 0x80; }
 bool is_inside_term(char c) { return is_term_letter(c) || c == '_' || c == '-' || c == '.'; }
+
+/// Calls `take` for each search term of a text without ASCII characters.
+template <typename Take>
+void each_other_term(std::string_view text, const Take& take) {
+  // Of the scripts without blanks; their own punctuation is none of them.
+  static const std::string JOINED =
+      R"((?=[\p{L}\p{M}\p{N}])[\p{Han}\p{Hiragana}\p{Katakana}ー\p{Thai}\p{Lao}\p{Khmer}\p{Myanmar}])";
+  static const Pattern RUN("((?:" + JOINED + ")+)|(?:(?!" + JOINED + R"()[\p{L}\p{N}]\p{M}*){2,})");
+  for (const Pattern::Match& run : RUN.all(text)) {
+    if (!run[1].matched) {
+      take(group_text(text, run, 0));
+      continue;
+    }
+    std::size_t start = run[0].start, middle = start;
+    next_char(text, middle);
+    for (std::size_t end = middle; end < run[0].end; start = std::exchange(middle, end)) {
+      next_char(text, end);
+      take(text.substr(start, end - start));
+    }
+  }
+}
 
 /// Calls `take` for each search term of a lower-cased text.
 template <typename Take>
 void each_term(std::string_view text, const Take& take) {
   std::size_t start = 0;
   while (start < text.size()) {
+    if (!is_ascii(text[start])) {
+      const std::size_t end =
+          static_cast<std::size_t>(std::find_if(text.begin() + start, text.end(), is_ascii) - text.begin());
+      each_other_term(text.substr(start, end - start), take);
+      start = end;
+      continue;
+    }
     if (!is_term_letter(text[start])) {
       ++start;
       continue;
@@ -103,9 +133,10 @@ KbSection make_section(const Lines& lines, std::size_t start, std::size_t end) {
   section.tokens = knowledge::est_tokens(text);
   section.first_line = first_line(level > 0 ? from + 1 : from, to);
   section.tf = count_terms(text, section.heading);
-  section.dl = 0;
-  for (const auto& [term, count] : section.tf) section.dl += count;
-  section.dl = std::max(section.dl, 1);
+  int length = 0, others = 0;
+  for (const auto& [term, count] : section.tf) (is_ascii(term.front()) ? length : others) += count;
+  section.dl = std::max(length, 1);
+  section.all_terms = std::max(length + others, 1);
   return section;
 }
 

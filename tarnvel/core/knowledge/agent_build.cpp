@@ -25,7 +25,7 @@ Rules:
 - One subject a file, under 40 KB, with "## " headings that say what stands below them.
 - Each statement names its source. List contradictions; do not settle them.
 - No passwords, keys or other secrets.
-- Write in the language "{language}".
+- Write {language}.
 - Change nothing but the `*.md` files of that folder. Leave `requirements-inbox.md`, `_archive` and hand-written pages that are still right as they are.
 )";
 
@@ -94,7 +94,7 @@ harness::AgentAsk ask_for(const config::Config& cfg, const Work& work, const std
                     {"material", material},
                     {"index_cap", std::to_string(KB_INDEX_CAP)},
                     {"rework", listed("A person has sent these pages back; write them anew:", work.rework)},
-                    {"language", field_text(cfg.language, "en")}});
+                    {"language", prompt_parts::in_language(cfg, "the cards")}});
   return ask;
 }
 

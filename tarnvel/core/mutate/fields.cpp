@@ -1,7 +1,10 @@
 #include <algorithm>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/change_class.h"
+#include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
 
 namespace tarnvel::mutate {
@@ -171,9 +174,17 @@ bool stamp_list(const fs::path& card, const std::string& key, std::string_view t
 }  // namespace
 
 CardEditResult edit_card(const fs::path& card, const Map& changes, const EditOptions& options) {
+  const auto lock = locks::lock_card(card);
+  std::string log = options.log;
+  if (options.log_of) {
+    const std::string text = read_text(card);
+    CardEditResult planned;
+    if (const auto front = front_matter(text); front && edited(front->yaml, changes, options, planned))
+      log = options.log_of(planned);
+  }
   CardEditResult result;
   const auto change = [&](std::string_view fm) { return edited(fm, changes, options, result); };
-  _edit_front_matter(card, NO_FRONT_MATTER, change, options.log, options.today);
+  _edit_front_matter(card, NO_FRONT_MATTER, change, log, options.today);
   return result;
 }
 

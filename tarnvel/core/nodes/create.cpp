@@ -38,6 +38,7 @@ NodeRequest linked(const Config& cfg, NodeRequest request, const std::string& fo
 /// An entry of a breakdown.
 struct PlannedCard {
   std::string title, layer, summary, story;
+  const packs::PackCardType* type = nullptr;
   std::optional<double> hours;
   std::vector<std::string> depends;
 };
@@ -58,6 +59,10 @@ std::vector<PlannedCard> read_plan(const Config& cfg, const List& entries) {
       if (card.hours.value_or(0) <= 0) throw refuse(which + ": hours must be a number above 0");
       card.hours = clamp(*card.hours, cfg.est_min, cfg.est_max);
     }
+    const std::string type = trimmed_text(entry.get("type"), cfg.hierarchy_leaf);
+    card.type = playbooks::_card_type(cfg, type);
+    if (truthy(entry.get("type")) && (!card.type || contains(cfg.hierarchy_types, card.type->id)))
+      throw refuse(which + ": this hub has no cards of type " + literal(type));
     card.layer = trimmed_text(entry.get("layer"), "backend");
     card.summary = trimmed_text(entry.get("summary"));
     card.story = collapse(field_text(entry.get("story")));
@@ -185,13 +190,12 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
     key_of[folded(card.title)] = keys.back();
   }
 
-  const packs::PackCardType* leaf = playbooks::_card_type(cfg, cfg.hierarchy_leaf);
   std::vector<fs::path> files;
   for (std::size_t i = 0; i < plan.size(); ++i) {
     const PlannedCard& card = plan[i];
     playbooks::CardOptions options{.task = card.title,
                                    .layer = card.layer,
-                                   .card_type = leaf,
+                                   .card_type = card.type,
                                    .parent = stories[i].key,
                                    .card_dir_override = stories[i].folder};
     if (card.hours) options.hours = *card.hours;

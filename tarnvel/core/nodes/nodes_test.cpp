@@ -350,6 +350,20 @@ TEST_F(Nodes, the_key_of_a_deleted_node_is_not_given_out_again) {
   EXPECT_EQ(hub.read("cards/_files/k-10/.deleted"), "K-10 was deleted by ana; no other card gets its key\n");
 }
 
+TEST_F(Nodes, planned_cards_may_be_of_any_type_that_is_no_tier) {
+  configure("pack: software@1\n");
+  const auto made =
+      breakdown(cfg, "ST-1", {Map{{"title", "Dig"}, {"type", "spike"}}, Map{{"title", "Do"}}}, ANA);
+  EXPECT_THAT(read_text(made[0]), HasSubstr("\n  type: spike\n"));
+  EXPECT_THAT(read_text(made[1]), HasSubstr("\n  issueType: Task\n"));
+  for (const char* type : {"story", "nothing"}) {
+    EXPECT_EQ(refusal([&] {
+                breakdown(cfg, "ST-1", {Map{{"title", "x"}, {"type", type}}}, ANA);
+              }),
+              "400 card 1: this hub has no cards of type '" + std::string(type) + "' (cards)");
+  }
+}
+
 TEST_F(Nodes, people_overrule_a_node) {
   EXPECT_EQ(set_override(cfg, "ep-1", " parked ", ANA).get("status"), "Parked");
   EXPECT_EQ(last_line(card("EP-1").path), "- _2025-03-04 — override Parked by ana_");

@@ -1,6 +1,5 @@
-#include <algorithm>
-
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/hub_answers.h"
 #include "tarnvel/core/nodes.h"
 
 namespace tarnvel::nodes {
@@ -17,22 +16,27 @@ void set_entry(const fs::path& hub, std::string_view block, const std::string& k
   }
 }
 
-bool is_code(std::string_view code) {
-  constexpr std::size_t LONGEST = 12;
-  return !code.empty() && code.size() <= LONGEST && is_ascii_letter(code[0]) &&
-         std::ranges::all_of(code,
-                             [](char c) { return is_ascii_letter(c) || is_ascii_digit(c) || c == '-'; });
+/// Stores what `check` makes of a text, or nothing for a blank one.
+std::string set_checked(const fs::path& hub, const std::string& key, std::string_view text,
+                        std::string (*check)(std::string_view)) {
+  std::string stored;
+  try {
+    stored = check(text);
+  } catch (const StatusError& error) {
+    throw NodeError(error.status(), error.payload());
+  }
+  set_entry(hub, "project", key, stored.empty() ? std::nullopt : std::optional(config::yaml_item(stored)));
+  return stored;
 }
 
 }  // namespace
 
 std::string set_code(const fs::path& hub, std::string_view text) {
-  const std::string code = upper(trim(text));
-  if (!is_code(code)) {
-    throw _refuse(400, "project code: 1-12 letters, digits or hyphens, starting with a letter", "code");
-  }
-  set_entry(hub, "project", "code", config::yaml_item(code));
-  return code;
+  return set_checked(hub, "code", text, hub_answers::project_code);
+}
+
+std::string set_language(const fs::path& hub, std::string_view text) {
+  return set_checked(hub, "language", text, hub_answers::project_language);
 }
 
 std::string set_deadline(const fs::path& hub, std::string_view text) {

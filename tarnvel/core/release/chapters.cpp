@@ -255,7 +255,7 @@ fs::path stage(const Config& cfg, std::string_view tag, std::string_view slug,
     write_page(file, fill(playbooks::GUIDE_CHAPTER_TEMPLATE,
                           {{"title", title},
                            {"screen", _inline_text(trimmed_text(fresh->screen, title))},
-                           {"language", cfg.language.empty() ? "en" : cfg.language}}));
+                           {"language", _language_name(cfg)}}));
   }
   return file;
 }

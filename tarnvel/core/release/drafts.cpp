@@ -78,7 +78,6 @@ struct Draft {
 std::string draft_text(const Config& cfg, const Release& release, const Draft& draft,
                        const std::string& actor) {
   const std::string title = collapse(release.title.empty() ? release.tag : release.title);
-  const std::string language = cfg.language.empty() ? "en" : cfg.language;
   const std::string quoted = yaml_quote(title);
   const std::size_t body = front_matter(draft.text)->end;
   return fill(draft.text.substr(0, body),
@@ -87,11 +86,12 @@ std::string draft_text(const Config& cfg, const Release& release, const Draft& d
                {"title", playbooks::_yq(title)},
                {"title_raw", quoted.substr(1, quoted.size() - 2)},
                {"tag", release.tag},
-               {"language", playbooks::_yq(language)},
+               {"language", playbooks::_yq(cfg.language)},
+               {"status", playbooks::_yq(cfg.status_entry("", draft.type).name)},
                {"deploy", release.deploy_date ? date_text(*release.deploy_date) : R"("")"}}) +
          fill(draft.text.substr(body), {{"title_raw", _inline_text(title)},
                                         {"tag", release.tag},
-                                        {"language", _inline_text(language)},
+                                        {"language", _language_name(cfg)},
                                         {"pid", cfg.project_id},
                                         {"date_line", _date_line(release.tag, release.deploy_date)},
                                         {"trace_rows", join(draft.trace_rows, "\n")},
@@ -167,6 +167,11 @@ Value _rework_wish(const std::optional<CardRecord>& card) {
   const std::vector<Pattern::Match> entries = ENTRY.all(body);
   if (entries.empty()) return {};
   return Map{{"on", group_text(body, entries.back(), 1)}, {"text", group_text(body, entries.back(), 2)}};
+}
+
+std::string _language_name(const Config& cfg) {
+  const std::string name = _inline_text(cfg.language);
+  return name.empty() ? "that of the cards" : name;
 }
 
 std::string _date_line(const std::string& tag, const std::optional<Date>& deploy_date) {

@@ -72,6 +72,8 @@ void _require_accepted(const CardRecord& card, std::string_view what);
 std::string _body_of(const fs::path& card);
 /// Its log's newest entry while the card is in rework; else null.
 Value _rework_wish(const std::optional<CardRecord>& card);
+/// How the hints of a draft name the hub's language.
+std::string _language_name(const Config& cfg);
 /// How a draft names its release, below its title.
 std::string _date_line(const std::string& tag, const std::optional<Date>& deploy_date);
 

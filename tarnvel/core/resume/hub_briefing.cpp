@@ -60,6 +60,7 @@ void add_project(const Project& project, Text& text) {
                                  : " · no-code hub";
   text.line(head);
   if (!maturity.next.empty()) text.item("doctor → " + maturity.next);
+  text.items(project.business);
   for (const std::string& line : project.schedule) text.line(line);
 }
 
@@ -154,7 +155,8 @@ HubBriefing hub_context(const Config& cfg) {
                  cfg.pack_id + "@" + cfg.pack_version,
                  cfg.code_repos.size(),
                  read_maturity(cfg),
-                 {}};
+                 {},
+                 cfg.business};
   ctx.waiting.pending = count_pending(cfg);
   std::tie(ctx.project.schedule, ctx.sections) =
       _sections_block(cfg, sections, schedule::key_buckets(sections));

@@ -130,6 +130,29 @@ def _apply(config, reply):
     config["use_directory_urls"] = False
 
 
+def _search_languages(theme, language):
+    """Those in which the theme's search can read a hub of that language; none when it has no such one."""
+    code = re.match(r"([a-z]{2})(?![a-z])", language.lower())
+    # Chinese needs a program that no browser has.
+    if not code or code[1] in ("en", "zh"):
+        return []
+    script = f"assets/javascripts/lunr/min/lunr.{code[1]}.min.js"
+    if not any(os.path.isfile(os.path.join(folder, script)) for folder in theme.dirs):
+        return []
+    # Where words have no blanks between them the search cuts them itself, in one language only.
+    return [code[1]] if code[1] in ("hi", "ja", "th") else ["en", code[1]]
+
+
+def _set_search(config, language):
+    languages = _search_languages(config["theme"], language)
+    for name, plugin in config["plugins"].items():
+        if languages and name.split("/")[-1] == "search":
+            plugin.config["lang"] = languages
+            # It has copied its settings already.
+            if hasattr(plugin, "search_index"):
+                plugin.search_index.config["lang"] = languages
+
+
 def _title(page, markdown):
     # MkDocs gives up on the heading of a page that begins with a comment, and would say " dashboard".
     heading = page.title == " dashboard" and re.search(r"^# (.+)", markdown, re.M)
@@ -149,6 +172,7 @@ def make_hooks(hub_dir):
         reply = engine.ask({"do": "pre_build", **_plain(message, levels=5)})
         _apply(config, reply)
         guard.script = reply["script"]
+        _set_search(config, reply.get("language", ""))
         if guard not in config["markdown_extensions"]:
             config["markdown_extensions"].append(guard)
         events = config["plugins"].events

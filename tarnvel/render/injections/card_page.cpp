@@ -55,7 +55,8 @@ std::string transform_page(const Config& cfg, std::string_view markdown, const V
   if (!truthy(card.get("key"))) return std::string(markdown);
 
   std::string out = _card_badge(cfg, card);
-  if (cards::work_of(cfg, card).bucket == "totest") out += _review_block(cfg, text_form(card.get("key")));
+  if (cards::work_of(cfg, card).bucket == "totest")
+    out += _review_block(cfg, text_form(card.get("key")), card);
   std::string body = _progress_log_table(_collapse_execution_rules(markdown));
   if (request::has_request(markdown)) {
     body = _fold_technical_sections(body);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tarnvel/base/text.h"
 #include "tarnvel/render/injections.h"
 
@@ -14,7 +16,7 @@ constexpr char REVIEW_FORM[] =
     R"(<input data-rv="reviewer" placeholder="Your name" style="padding:6px 8px;{field}"> )"
     R"(<input data-rv="code" type="password" placeholder="Access code" style="padding:6px 8px;{field}">)"
     R"(<div style="margin-top:10px">)"
-    R"(<button data-rv="accept" style="{button}background:#00c853">✅ Accept → {accept_to}</button>)"
+    R"(<button data-rv="accept" style="{button}background:#00c853">{accept}</button>)"
     R"(<button data-rv="revise" style="{button}background:#ff5722">🔁 Revise</button>)"
     R"(<span data-rv="msg" style="margin-left:8px;font-size:.85em"></span></div></div>)"
     "\n\n";
@@ -75,15 +77,40 @@ constexpr char TOGGLE_SCRIPT[] = R"js(<script>
 })();
 </script>)js";
 
+using Statuses = std::vector<config::StatusEntry>;
+
+/// Where the card goes when there are more reviews before it may be closed; "" otherwise.
+std::string next_review(const config::Config& cfg, const Value& card) {
+  const std::string type = trimmed_text(card.get("type"));
+  const std::string status = cfg.status_name(card.get("status"), type);
+  const config::Transitions& rules = cfg.transitions_for(type);
+  const auto rule = std::ranges::find(rules, status, &config::Transitions::value_type::first);
+  if (rule == rules.end()) return "";
+  const Statuses& table = cfg.status_table_for(type);
+  const auto follows = [&](std::string_view stage) {
+    return std::ranges::find_if(table, [&](const config::StatusEntry& entry) {
+      return entry.stage == stage && contains(rule->second, entry.name);
+    });
+  };
+  const auto review = follows("totest");
+  return follows("done") == table.end() && review != table.end() ? review->name : "";
+}
+
+std::string accept_label(const config::Config& cfg, const Value& card) {
+  if (const std::string review = next_review(cfg, card); !review.empty())
+    return "➡ " + escape_attribute(review);
+  const Statuses closed = cfg.stage_statuses("done");
+  return "✅ Accept → " + (closed.empty() ? "Done" : escape_attribute(closed.front().name));
+}
+
 }  // namespace
 
-std::string _review_block(const config::Config& cfg, std::string_view key) {
-  const std::vector<config::StatusEntry> closed = cfg.stage_statuses("done");
+std::string _review_block(const config::Config& cfg, std::string_view key, const Value& card) {
   return fill(REVIEW_FORM, {{"prefix", cfg.dom_prefix},
                             {"key", escape_attribute(key)},
                             {"field", FIELD_STYLE},
                             {"button", BUTTON_STYLE},
-                            {"accept_to", closed.empty() ? "Done" : escape_attribute(closed.front().name)}});
+                            {"accept", accept_label(cfg, card)}});
 }
 
 std::string _readmode_toggle(const config::Config& cfg) {

@@ -72,6 +72,21 @@ TEST(TransformPage, GivesACardInReviewTheFormByItsOwnStatuses) {
   EXPECT_THAT(_review_block(cfg, "K"), HasSubstr("Accept → Done<"));
 }
 
+TEST(ReviewForm, NamesTheNextReviewWhileTheCardMayNotBeClosed) {
+  config::Config cfg = page_config();
+  cfg.status_table = {{"Open", "todo", 0, {}, {}},
+                      {"Tasting", "totest", 70, {"tried"}, {}},
+                      {"Chef's tasting", "totest", 90, {}, {}},
+                      {"Sold", "done", 100, {}, {}}};
+  cfg.statuses = cfg.status_table;
+  cfg.transitions = {{"Tasting", {"Chef's tasting", "Open"}}, {"Chef's tasting", {"Sold"}}};
+  const auto form = [&](const char* status) { return _review_block(cfg, "K", Map{{"status", status}}); };
+  EXPECT_THAT(form("Tried"), HasSubstr(">➡ Chef's tasting</button>"));
+  EXPECT_THAT(form("Chef's tasting"), HasSubstr(">✅ Accept → Sold</button>"));
+  cfg.transitions.clear();
+  EXPECT_THAT(form("Tasting"), HasSubstr(">✅ Accept → Sold</button>"));
+}
+
 TEST(TransformPage, FoldsTechnicalSectionsOnlyBesideARequest) {
   const Value meta = mapping("card: {key: K}");
   const std::string text = "## Execution & Progress\nRules\n**Progress log:**\n- one\n";

@@ -68,6 +68,7 @@ class JobsAPI : public virtual server::HandlerHost {
 
   /// Adds the section `name`, or gives the section `rename` a new `title`.
   void _create_section(const fs::path& hub, const Map& req);
+  /// Sets the project's `code`, or the `language` in which agents write.
   void _set_projectcode(const fs::path& hub, const Map& req);
   void _set_deadline(const fs::path& hub, const Map& req);
 

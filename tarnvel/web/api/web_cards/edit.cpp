@@ -118,9 +118,9 @@ Names valid_statuses(const Config& cfg, const CardRecord& card) {
 }
 
 Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, const Map& evidence_changes,
-               const std::string& log) {
+               const std::function<std::string(const mutate::CardEditResult&)>& log_of) {
   mutate::EditOptions options = vocabularies(cfg, card);
-  options.log = log;
+  options.log_of = log_of;
   options.evidence_changes = evidence_changes;
   options.allowed_next = check_transition(cfg, card, changes);
   options.reopens =

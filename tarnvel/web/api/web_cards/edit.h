@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "tarnvel/core/mutate.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/web/api/web_cards.h"
 
@@ -22,9 +24,9 @@ void add_scope(Map& reply, const std::optional<replan_watch::ScopeJudgement>& sc
 
 /// The words that the card's status may be; none: any.
 std::vector<std::string> valid_statuses(const Config& cfg, const CardRecord& card);
-/// Checks fields and evidence against the hub's workflow and vocabularies and writes them, with one log
-/// entry.
+/// Checks fields and evidence against the hub's workflow and vocabularies and writes them, with the log entry
+/// that `log_of` makes from what is written.
 Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, const Map& evidence_changes,
-               const std::string& log);
+               const std::function<std::string(const mutate::CardEditResult&)>& log_of);
 
 }  // namespace tarnvel::web_cards

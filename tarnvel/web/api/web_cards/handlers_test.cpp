@@ -109,7 +109,7 @@ TEST_F(Cards, changes_write_their_fields_and_one_log_entry) {
       {"type: step; status: Busy",
        R"({"set": {"status": "Review", "serial": "x"}, "evidence": {"count": 0}})",
        R"({"status": "Review", "progress": "90"})",
-       "status=Review, serial=x, progress=90, evidence.count=0 by manager (live board)"},
+       "status=Review, progress=90, evidence.count=0 by manager (live board)"},
       {"status: Open", R"({"action": "accept", "body": "New words."})", R"({"body": true})",
        "description edited by manager (live board)"},
       {"status: Open", R"({"set": {"task": ")" + std::string(70, 'x') + "\"}}",

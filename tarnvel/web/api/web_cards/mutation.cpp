@@ -2,6 +2,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
@@ -60,6 +61,7 @@ Map confirm(const Config& cfg, const CardRecord& card, const Map& req, const std
                                                            .valid_statuses = valid_statuses(cfg, card),
                                                            .writable_extra = {{"grounding", "text"}},
                                                            .listed_labels = cfg.labels});
+  playbooks::complete_draft(cfg, card.path, card.type);
   return {
       {"ok", true}, {"applied", result.applied}, {"rejected", result.rejected}, {"card", _fresh(cfg, card)}};
 }
@@ -112,16 +114,18 @@ bool has_finish_date(const CardRecord& card) {
   return front && FINISHED.contains(front->yaml);
 }
 
-/// "status=Done, evidence.pr=12"
-std::string description(const Map& changes, const Map& evidence_changes) {
+/// "status=Done, evidence.pr=12": the changes that are written, as they were asked for.
+std::string description(const Map& changes, const Map& evidence_changes,
+                        const mutate::CardEditResult& written) {
   std::vector<std::string> parts;
-  const auto add = [&](const std::string& prefix, const Map& values) {
+  const auto add = [&](const std::string& prefix, const Map& values, const Map& applied) {
     for (const auto& [key, value] : values) {
-      parts.push_back(prefix + key + "=" + std::string(first(text_form(value), LOGGED_CHARACTERS)));
+      if (applied.has(key))
+        parts.push_back(prefix + key + "=" + std::string(first(text_form(value), LOGGED_CHARACTERS)));
     }
   };
-  add("", changes);
-  add("evidence.", evidence_changes);
+  add("", changes, written.applied);
+  add("evidence.", evidence_changes, written.evidence);
   return join(parts, ", ");
 }
 
@@ -151,9 +155,12 @@ Map set_fields(const Config& cfg, const CardRecord& card, const Map& req, const 
     if (note.empty()) throw refused(400, "a revise note is required");
     log = arrow + signed_by + ": " + note;
   } else {
-    log = description(changes, evidence_changes) + signed_by + (note.empty() ? "" : " — " + note);
+    log = signed_by + (note.empty() ? "" : " — " + note);
   }
-  return _apply_set(cfg, card, changes, evidence_changes, log);
+  const bool decided = kind == "accept" || kind == "revise";
+  return _apply_set(cfg, card, changes, evidence_changes, [&](const mutate::CardEditResult& written) {
+    return (decided ? "" : description(changes, evidence_changes, written)) + log;
+  });
 }
 
 }  // namespace

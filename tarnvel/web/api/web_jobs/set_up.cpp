@@ -1,4 +1,7 @@
+#include <mutex>
+
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/nodes.h"
 #include "tarnvel/core/section_list.h"
 #include "tarnvel/web/api/web_jobs.h"
@@ -31,13 +34,21 @@ void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
   }
   const std::string name = trimmed_text(req.get("name"));
   if (name.empty()) return _refuse(400, "section name required");
-  const std::string section = slug(name, "section"), title(trim(field_text(req.get("title"), name)));
+  const std::lock_guard lock(config::config_lock(hub));
+  const config::Config cfg = config::load_config(hub);
+  if (const std::string section = scaffold::known_section(cfg, name); !section.empty()) {
+    return _refuse(409, "there is a section " + playbooks::_section_title(cfg, section) + " already",
+                   {{"field", "name"}, {"section", section}, {"added", List()}});
+  }
+  const std::string section = scaffold::new_section_name(cfg, name),
+                    title(trim(field_text(req.get("title"), name)));
   const std::vector<std::string> added = scaffold::ensure_sections(hub, {{section, title, {}}});
   jobs::_rebuild_async(hub);
   _json(Map{{"ok", true}, {"section", section}, {"added", added}});
 }
 
 void JobsAPI::_set_projectcode(const fs::path& hub, const Map& req) {
+  if (req.has("language")) return set_field(*this, hub, req, "language", nodes::set_language);
   set_field(*this, hub, req, "code", nodes::set_code);
 }
 

@@ -305,22 +305,32 @@ TEST_F(Jobs, TheHubIsSetUp) {
   const std::tuple<Handler, const char*, const char*> steps[] = {
       {&JobsAPI::_create_section, R"({"name": " QA / Release "})",
        R"("section": "qa-release", "added": ["qa-release"])"},
-      {&JobsAPI::_create_section, R"({"name": "qa release"})", R"("section": "qa-release", "added": [])"},
+      {&JobsAPI::_create_section, R"({"name": "Оплата"})", R"("section": "section", "added": ["section"])"},
+      {&JobsAPI::_create_section, R"({"name": "Доставка"})",
+       R"("section": "section-2", "added": ["section-2"])"},
       {&JobsAPI::_create_section, R"({"name": "?!", "title": " "})",
-       R"("section": "section", "added": ["section"])"},
+       R"("section": "section-3", "added": ["section-3"])"},
       {&JobsAPI::_create_section, R"({"rename": "web", "title": " Front "})",
        R"("section": "web", "title": "Front")"},
       {&JobsAPI::_set_projectcode, R"({"code": "ab"})", R"("code": "AB")"},
+      {&JobsAPI::_set_projectcode, R"({"language": " ja "})", R"("language": "ja")"},
       {&JobsAPI::_set_deadline, R"({"deadline": "2030-01-31"})", R"("deadline": "2030-01-31")"},
   };
   for (const auto& [handler, json, fields] : steps) {
     EXPECT_EQ(shown(post(handler, json)), R"(200 {"ok": true, )" + std::string(fields) + "}");
   }
-  EXPECT_THAT(
-      config::load_config(hub).section_titles,
-      ::testing::UnorderedElementsAre(::testing::Pair("web", "Front"), ::testing::Pair("section", "Section"),
-                                      ::testing::Pair("qa-release", "QA / Release")));
+  EXPECT_THAT(config::load_config(hub).section_titles,
+              ::testing::UnorderedElementsAre(
+                  ::testing::Pair("web", "Front"), ::testing::Pair("section", "Оплата"),
+                  ::testing::Pair("section-2", "Доставка"), ::testing::Pair("section-3", "Section 3"),
+                  ::testing::Pair("qa-release", "QA / Release")));
+  EXPECT_EQ(config::load_config(hub).language, "ja");
+  EXPECT_EQ(post(&JobsAPI::_set_projectcode, R"({"language": null})").payload.get("language"), "");
+  EXPECT_EQ(config::load_config(hub).language, "");
   EXPECT_EQ(post(&JobsAPI::_set_deadline, R"({"deadline": "soon"})").payload.get("field"), "deadline");
+  EXPECT_EQ(shown(post(&JobsAPI::_create_section, R"({"name": "qa release"})")),
+            R"(409 {"ok": false, "error": "there is a section QA / Release already", "field": "name", )"
+            R"("section": "qa-release", "added": []})");
 }
 
 TEST_F(Jobs, AVerdictIsShownWhateverTheCaseOfTheKeyAndGoesOnlyIntoTheCardsRecord) {
