@@ -60,6 +60,8 @@ fs::path _audit_root();
 fs::path _state_file(std::string_view key);
 /// Holds the id of the account's runner process while that runs.
 fs::path _pid_file(std::string_view key);
+/// What the account's cloud has yet to be told of a job.
+fs::path _outbox_file(std::string_view key);
 /// Where the account's hubs are cloned when the person has no working copy.
 fs::path _clones_folder(std::string_view key);
 
@@ -106,14 +108,23 @@ std::optional<std::int64_t> set_summary_cap(std::optional<std::int64_t> cap);
 
 // People who sign their requests
 
-/// [{`user_id`, `handle`, `accepted`, `keys` (their number), `at`}].
+/// [{`user_id`, `handle`, `accepted`: none of their keys waits, `keys` (their number), `at`, `waiting`}], the
+/// last a list of {`key`: its fingerprint, `handle`, `at`}.
 List people_rows();
-/// Both: whether the person was known.
-bool accept_person(std::string_view id);
-bool forget_person(std::string_view id);
-/// Whether this machine's owner has accepted the person with this key (base64). A new person or key is
-/// stored, and waits for that.
-bool meet_person(std::string_view id, std::string_view handle, std::string_view key);
+/// Accepts the key with this fingerprint and no other; without one, the only key of the person that waits.
+/// False when there is no such key.
+bool accept_person(std::string_view id, std::string_view fingerprint = "");
+/// Forgets that key, or without a fingerprint the person; whether there was one.
+bool forget_person(std::string_view id, std::string_view fingerprint = "");
+/// The handle under which this machine's owner has accepted this key (base64) of the person; nothing while
+/// it waits for that. A new key is stored.
+std::optional<std::string> meet_person(std::string_view id, std::string_view handle, std::string_view key);
+
+/// Binds a signed request, by its nonce, to this job for as long as it could be taken. False when it belongs
+/// to another, or has been carried out.
+bool _take_request(std::string_view nonce, std::string_view job);
+/// The job has done what was asked: nobody can have it done again with the same request.
+void _spend_request(std::string_view job);
 
 // Sign-ins at git hosting services
 

@@ -13,6 +13,13 @@ namespace fs = std::filesystem;
 /// Gives a file or a folder another path on the same disk; a file that has it already is replaced.
 std::error_code rename_entry(const fs::path& from, const fs::path& to);
 
+/// Gives each of two entries on the same disk the other's path, at once. Fails where the system or the disk
+/// cannot.
+std::error_code exchange_entries(const fs::path& one, const fs::path& other);
+
+/// Puts a folder with all below it on the disk, as far as the system can.
+void flush_tree(const fs::path& folder);
+
 /// The file's date, links followed; nothing when there is no such file.
 std::optional<fs::file_time_type> write_time(const fs::path& path);
 /// As far as we may.

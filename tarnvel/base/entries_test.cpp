@@ -17,6 +17,16 @@ TEST(RenameEntry, MovesFilesAndFoldersOrTellsWhyNot) {
   EXPECT_EQ(rename_entry(folder / "a", folder / "c"), std::errc::no_such_file_or_directory);
 }
 
+TEST(ExchangeEntries, SwapsWholeFolders) {
+  const Folder folder;
+  folder.write("a/one", "");
+  folder.write("b/two", "");
+  if (exchange_entries(folder / "a", folder / "b")) GTEST_SKIP() << "this system cannot";
+  flush_tree(folder.path());
+  EXPECT_TRUE(fs::exists(folder / "a/two") && fs::exists(folder / "b/one"));
+  EXPECT_TRUE(exchange_entries(folder / "a", folder / "none"));
+}
+
 TEST(WriteTime, IsFinerThanSeconds) {
   const Folder folder;
   const fs::path file = folder.write("a", "");

@@ -161,7 +161,7 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   return result;
 }
 
-std::string _failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
+std::string _whole_failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
   if (!failed) return "git did not answer (is git installed and on PATH?)";
   std::string text(trim(decode_lossy(failed->err)));
   if (text.empty()) text = trim(decode_lossy(failed->out));
@@ -179,7 +179,11 @@ std::string _failure_text(const GitAnswer& failed, const std::vector<std::string
       if (line.starts_with(start)) telling.emplace_back(line);
     }
   }
-  return std::string(last(join(telling.empty() ? all : telling, " · "), TAIL_LENGTH));
+  return join(telling.empty() ? all : telling, " · ");
+}
+
+std::string _failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
+  return std::string(last(_whole_failure_text(failed, secrets), TAIL_LENGTH));
 }
 
 }  // namespace tarnvel::hub_commit

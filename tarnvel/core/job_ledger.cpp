@@ -13,7 +13,8 @@ namespace tarnvel::job_ledger {
 
 namespace {
 
-constexpr std::string_view INDEX = "index.jsonl", FINAL = ".json", OPEN = ".json.partial";
+constexpr std::string_view INDEX = "index.jsonl", FINAL = ".json", PARTIAL = ".partial",
+                           OPEN = ".json.partial";
 constexpr double MB = 1024 * 1024;
 
 std::string now() { return utc_seconds(wall_now()); }
@@ -27,7 +28,9 @@ void append_private(const fs::path& file, std::string_view line) {
   }
   std::error_code ignored;
   fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, ignored);
-  append_line(file, line);
+  // A writer that was killed amid its line must not take ours with it.
+  const std::string before = read_bytes(file);
+  append_line(file, before.empty() || before.ends_with('\n') ? std::string(line) : "\n" + std::string(line));
 }
 
 /// The cloud chooses the ids, and must not wipe out the record of one job by sending another.
@@ -141,6 +144,14 @@ JobLedger::JobLedger(const fs::path& root, std::string_view org_slug, const Valu
              {"reason", ""},
              {"ended_at", ""}};
   save();
+}
+
+JobLedger::JobLedger(const fs::path& record)
+    : dir_(record.parent_path()),
+      path_(record),
+      partial_(fs::path(record) += PARTIAL),
+      done_(is_file(record)) {
+  rec_ = json_parse(read_bytes(done_ ? path_ : partial_));
 }
 
 void JobLedger::on_agent(std::string_view kind, const Value& payload) {

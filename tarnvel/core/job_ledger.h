@@ -21,6 +21,12 @@ class JobLedger {
   /// on. `OsError` when that fails, or its folder cannot be made.
   JobLedger(const fs::path& root, std::string_view org_slug, const Value& job, std::string_view engine = "",
             std::string_view model = "");
+  /// Goes on with the record of an earlier process, open or final, by its `path()`. `Error` when there is
+  /// none.
+  explicit JobLedger(const fs::path& record);
+
+  /// Of the final record.
+  const fs::path& path() const { return path_; }
 
   /// "argv" with the argument list of an agent program, or "stdin" with a text that it was given.
   void on_agent(std::string_view kind, const Value& payload);

@@ -147,6 +147,29 @@ TEST_F(Ledger, hooks_outlive_their_folder_and_come_from_any_thread) {
   EXPECT_THROW(JobLedger(folder.write("file", ""), "acme", Map{}), OsError);
 }
 
+TEST_F(Ledger, a_line_that_was_cut_off_takes_no_other_with_it) {
+  open(R"({"id": "j1"})").finish("done");
+  const fs::path index = root / "acme" / month / "index.jsonl";
+  write_text(index, read_bytes(index) + R"({"at": "20)");
+  open(R"({"id": "j2"})").finish("done");
+  EXPECT_THAT(column("job"), ::testing::UnorderedElementsAre("j1", "j2"));
+}
+
+TEST_F(Ledger, the_record_of_a_killed_process_can_be_closed) {
+  fs::path record_of;
+  {
+    JobLedger killed = open();
+    killed.on_agent("stdin", "prompt");
+    record_of = killed.path();
+  }
+  JobLedger(record_of).finish("stopped", "killed");
+  JobLedger(record_of).on_post("/status", Map{{"status", "stopped"}, {"summary", "told later"}});
+  EXPECT_EQ(field("status") + field("reason") + field("answer_sent") + field("prompt"),
+            R"("stopped""killed""told later""prompt")");
+  EXPECT_THAT(column("status"), ElementsAre("stopped"));
+  EXPECT_THROW(JobLedger(root / "none.json"), OsError);
+}
+
 TEST_F(Ledger, queries_skip_what_they_cannot_use) {
   EXPECT_EQ(json_line(summary(root)),
             json_line(Map{{"jobs_month", 0}, {"mb", 0.0}, {"path", root.string()}}));

@@ -152,6 +152,47 @@ TEST_F(Machine, a_sign_in_is_stored_only_when_the_service_accepts_it) {
   EXPECT_TRUE(forget_host("bitbucket"));
 }
 
+TEST_F(Machine, accepts_single_keys_of_a_person) {
+  const std::string key_one = "a2V5IG9uZQ==", key_two = "a2V5IHR3bw==", forged = "Zm9yZ2Vk";
+  const auto waiting = [] {
+    std::vector<std::string> fingerprints;
+    const Value person = people_rows().front();
+    for (const Value& key : person.get("waiting").list()) fingerprints.push_back(key.get("key").text());
+    return fingerprints;
+  };
+  EXPECT_FALSE(meet_person("u1", "ada", key_one));
+  EXPECT_TRUE(accept_person("u1"));
+  EXPECT_EQ(meet_person("u1", "another name", key_one), "ada");
+
+  // Somebody else's key locks nobody out, and is not taken for the person's.
+  EXPECT_FALSE(meet_person("u1", "mallory", forged));
+  EXPECT_EQ(meet_person("u1", "ada", key_one), "ada");
+  EXPECT_FALSE(meet_person("u1", "ada", key_two));
+  EXPECT_FALSE(accept_person("u1")) << "one of two, but which?";
+  EXPECT_EQ(people_rows().front().get("handle").text(), "ada");
+  ASSERT_EQ(waiting().size(), 2u);
+  EXPECT_EQ(waiting().back(), "c37e e9c4 df69 d2e9");
+  EXPECT_TRUE(accept_person("u1", waiting().back()));
+  EXPECT_EQ(meet_person("u1", "", key_two), "ada");
+  EXPECT_FALSE(meet_person("u1", "", forged));
+  EXPECT_TRUE(forget_person("u1", waiting().front()));
+  EXPECT_TRUE(people_rows().front().get("accepted").boolean());
+  EXPECT_FALSE(accept_person("u1", "c37e"));
+
+  // As they were stored when a person was accepted as a whole.
+  folder.write("people.json", R"({"u1": {"handle": "ada", "keys": ["a", "b"], "accepted": true, "at": ""}})");
+  EXPECT_EQ(meet_person("u1", "", "b"), "ada");
+}
+
+TEST_F(Machine, a_signed_request_belongs_to_one_job_until_that_is_done) {
+  EXPECT_TRUE(_take_request("n1", "job 1"));
+  EXPECT_TRUE(_take_request("n1", "job 1"));
+  EXPECT_FALSE(_take_request("n1", "job 2"));
+  _spend_request("job 1");
+  EXPECT_FALSE(_take_request("n1", "job 1"));
+  EXPECT_TRUE(_take_request("n2", "job 2"));
+}
+
 TEST_F(Machine, hub_names_are_replaced_account_by_account) {
   remember_hub_names(json_parse(R"({"hubs": [{"guid": "g1", "name": "One"}]})"), "A");
   remember_hub_names(json_parse(R"({"hubs": [{"guid": "g2", "name": "Two"}, 5]})"), "B");

@@ -69,6 +69,7 @@ fs::path _inventory_cache() { return own_path(INVENTORY); }
 fs::path _audit_root() { return own_path("ledger"); }
 fs::path _state_file(std::string_view key) { return own_path("state-" + safe_name(key) + ".json"); }
 fs::path _pid_file(std::string_view key) { return own_path("runner-" + safe_name(key) + ".lock"); }
+fs::path _outbox_file(std::string_view key) { return own_path("outbox-" + safe_name(key) + ".json"); }
 fs::path _clones_folder(std::string_view key) { return own_path(fs::path("runner-hubs") / safe_name(key)); }
 
 std::int64_t _take_account(std::string_view key) {

@@ -5,8 +5,11 @@
 #include <mutex>
 #include <utility>
 
+#include "tarnvel/base/entries.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/logon_service.h"
 #include "tarnvel/machine.h"
 
 namespace tarnvel::runner {
@@ -161,7 +164,24 @@ const fs::path& _program() {
   return program;
 }
 
+namespace {
+
+/// Where folders cannot be exchanged at once, an update that is killed leaves the program beside its place.
+void restore_program() {
+  const fs::path root = _program().parent_path().parent_path();
+  if (is_dir(root)) return;
+  try {
+    const FileLock no_update_runs(logon_service::runner_dir() / "update.lock", 0);
+    rename_entry(fs::path(root) += ".old", root);
+  } catch (const OsError&) {
+    // One is at work.
+  }
+}
+
+}  // namespace
+
 std::vector<ChildSpec> _child_specs(const std::vector<Pairing>& pairings, bool quiet) {
+  restore_program();
   const std::string program = _program().string();
   if (pairings.empty() && !quiet)
     std::cout << "· no account is paired yet — see `dovrask help runner connect`" << std::endl;

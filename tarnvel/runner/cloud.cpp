@@ -32,6 +32,16 @@ CloudReply ask(const Pairing& pairing, std::string_view path, const Value& body,
   return reply;
 }
 
+Pairing as_paired_now(const Pairing& pairing) {
+  try {
+    const std::optional<Pairing> now = find_pairing(pairing.key);
+    if (now && now->key == pairing.key && now->cloud == pairing.cloud) return *now;
+  } catch (const Error&) {
+    // The runner itself tells of a damaged file.
+  }
+  return pairing;
+}
+
 CloudError nonsense(const Pairing& pairing) {
   return CloudError("the answer of " + pairing.cloud + " is not that of a Dovrask cloud");
 }
@@ -89,8 +99,9 @@ Cloud::Claimed Cloud::claim(const Allow& wanted) const {
   return {job.is_null() ? std::nullopt : std::optional(Job{job, cap}), cap};
 }
 
-Value Cloud::post(const Job& job, std::string_view path, const Value& body) const {
-  return ask(pairing_, "jobs/" + percent_encode(job.id()).append(path), body, pairing_.token).body;
+Value Cloud::post(std::string_view job, std::string_view path, const Value& body) const {
+  const Pairing pairing = as_paired_now(pairing_);
+  return ask(pairing, "jobs/" + percent_encode(job).append(path), body, pairing.token).body;
 }
 
 std::optional<Release> Cloud::offered_release() const {

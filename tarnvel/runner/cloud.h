@@ -17,8 +17,12 @@ class CloudError : public Error {
 
   /// Of a refusal; else 0.
   int status() const { return status_; }
+  /// Whether it may be this machine that is refused, until it is paired again or updated.
+  bool may_mean_machine() const { return status_ == 401 || status_ == 403 || status_ == 426; }
   /// Whether the same request may succeed later.
-  bool may_pass() const { return status_ < 400 || status_ >= 500 || status_ == 408 || status_ == 429; }
+  bool may_pass() const {
+    return status_ < 400 || status_ >= 500 || status_ == 408 || status_ == 429 || may_mean_machine();
+  }
   std::string_view type() const noexcept override { return "CloudError"; }
 
  private:
@@ -59,8 +63,9 @@ class Cloud {
     std::size_t summary_chars = 0;
   };
   Claimed claim(const Allow& wanted) const;
-  /// `path` lies below the job's own, like "/status".
-  Value post(const Job& job, std::string_view path, const Value& body) const;
+  /// `path` lies below the job's own, like "/status". With the token that the account has now: the machine
+  /// may be paired again during a job.
+  Value post(std::string_view job, std::string_view path, const Value& body) const;
   /// For this version and platform.
   std::optional<Release> offered_release() const;
   std::string download(const Release& release) const;

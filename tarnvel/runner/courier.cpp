@@ -33,20 +33,26 @@ Value Courier::status_body(std::string_view status, std::string_view text, const
   return body;
 }
 
+Post Courier::seal(const std::string& path, const Value& body) {
+  Value sent = outbound_ ? outbound_->body(path, body) : body;
+  const bool recorded = failed_.contains(path + json_line(sent));
+  return {path, std::move(sent), recorded};
+}
+
 Value Courier::post(const std::string& path, const Value& body) {
-  const Value sent = outbound_ ? outbound_->body(path, body) : body;
-  const std::string whole = path + json_line(sent);
-  const bool recorded = failed_.erase(whole) > 0;
+  const Post post = seal(path, body);
+  const std::string whole = path + json_line(post.body);
   Value reply;
   try {
-    reply = cloud_.post(job_, path, sent);
+    reply = cloud_.post(job_.id(), path, post.body);
   } catch (const CloudError&) {
-    if (ledger_ && !recorded) ledger_->on_post(path, sent);
+    if (ledger_ && !post.recorded) ledger_->on_post(path, post.body);
     failed_.insert(whole);
     throw;
   }
-  if (ledger_ && !recorded) ledger_->on_post(path, sent, reply);
-  if (ledger_ && recorded && path == "/trail") ledger_->on_post(path, Map(), reply);
+  failed_.erase(whole);
+  if (ledger_ && !post.recorded) ledger_->on_post(path, post.body, reply);
+  if (ledger_ && post.recorded && path == "/trail") ledger_->on_post(path, Map(), reply);
   if (outbound_) reply["answers"] = outbound_->answers(reply.get("answers"));
   return reply;
 }

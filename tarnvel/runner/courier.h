@@ -8,7 +8,7 @@
 
 #include "tarnvel/core/job_ledger.h"
 #include "tarnvel/redact.h"
-#include "tarnvel/runner/cloud.h"
+#include "tarnvel/runner/outbox.h"
 
 /// The one way by which anything about a job leaves the machine.
 namespace tarnvel::runner {
@@ -26,6 +26,8 @@ class Courier {
 
   /// The body of a status post: `text` is cleaned whole, then cut to the cap.
   Value status_body(std::string_view status, std::string_view text = "", const Value& result = {});
+  /// As it may leave the machine.
+  Post seal(const std::string& path, const Value& body);
   /// The reply, its `answers` as the agent would know them. `CloudError`; the ledger has the post even then,
   /// as it may have arrived, but only once however often it is tried.
   Value post(const std::string& path, const Value& body);

@@ -19,6 +19,8 @@ namespace tarnvel::runner {
 
 namespace {
 
+constexpr const char* PROCESS_ENDS = "the runner was stopped";
+
 /// Stops the job's agents when it is killed, its time is over or the process ends. On a thread of its own,
 /// since the job's may be waiting for the cloud.
 class Watchdog {
@@ -33,7 +35,11 @@ class Watchdog {
   }
 
   /// Why the job is stopped; "" while it may go on.
-  std::string reason() const { return barked_.is_set() ? reason_ : ""; }
+  std::string reason() const {
+    if (barked_.is_set()) return reason_;
+    // Who ends the process stops its agents too, before we may have looked.
+    return around_.stop.is_set() ? PROCESS_ENDS : "";
+  }
 
  private:
   void watch() {
@@ -45,7 +51,7 @@ class Watchdog {
   }
 
   std::string find_reason() const {
-    if (around_.stop.is_set()) return "the runner was stopped";
+    if (around_.stop.is_set()) return PROCESS_ENDS;
     if (limit_ > 0 && mono_now() - started_ > limit_) return "stopped after " + short_number(limit_) + " s";
     return takes_kill_flag() ? "stopped on the runner's machine" : "";
   }
@@ -106,7 +112,7 @@ std::shared_ptr<job_ledger::JobLedger> open_ledger(const Cloud& cloud, const Job
   const std::string usual = job.needs_agent() ? harness::get(harness::DEFAULT_ID).engine : "";
   const std::string engine = field_text(job.params().get("engine"), field_text(choice.engine, usual));
   try {
-    auto ledger = std::make_shared<job_ledger::JobLedger>(_audit_root(), cloud.pairing().org, job.fields,
+    auto ledger = std::make_shared<job_ledger::JobLedger>(_audit_root(), cloud.pairing().key, job.fields,
                                                           engine, choice.model);
     around.on_audit("");
     return ledger;
@@ -118,10 +124,15 @@ std::shared_ptr<job_ledger::JobLedger> open_ledger(const Cloud& cloud, const Job
 
 class JobRun {
  public:
-  JobRun(const Cloud& cloud, const Job& job, const Surroundings& around)
-      : cloud_(cloud), job_(job), around_(around), ledger_(open_ledger(cloud, job, around)) {}
+  JobRun(const Cloud& cloud, const Job& job, const Surroundings& around, Outbox& outbox)
+      : cloud_(cloud),
+        job_(job),
+        around_(around),
+        outbox_(outbox),
+        ledger_(open_ledger(cloud, job, around)) {}
 
-  JobEnd run() {
+  std::string run() {
+    leave_word({"stopped", "the runner ended before the job did"});
     Outcome outcome;
     try {
       outcome = work();
@@ -130,21 +141,17 @@ class JobRun {
     }
     trail_.close();
     if (ledger_ && outcome.status == "refused") ledger_->refused(outcome.text);
-    if (ledger_) ledger_->keep_full(outcome.text);
-
-    const JobEnd end = {outcome.status, report(outcome)};
-    if (ledger_) {
-      const std::string why = outcome.status == "done" ? "" : outcome.text;
-      ledger_->finish(end.status,
-                      end.undelivered.empty() ? why : "the cloud was not told: " + end.undelivered);
-      job_ledger::enforce_cap(_audit_root(), machine_settings().get("ledger_max_mb"));
-    }
-    return end;
+    if (ledger_)
+      ledger_->keep_full(outcome.status == "done" ? field_text(answer_, outcome.text) : outcome.text);
+    leave_word(outcome);
+    if (outcome.status == "done") spend_proof(cloud_, job_);
+    if (has_committed_) hub_->forget_job();
+    return outcome.status;
   }
 
  private:
   Outcome work() {
-    if (std::string reason = refusal_of(job_); !reason.empty()) return {"refused", std::move(reason)};
+    if (std::string reason = refusal_of(cloud_, job_); !reason.empty()) return {"refused", std::move(reason)};
     if (job_.needs_agent()) return work_on_hub();
     announce();
     return machine_job(job_);
@@ -152,20 +159,25 @@ class JobRun {
 
   Outcome work_on_hub() {
     std::optional<Watchdog> watchdog(std::in_place, job_, around_);
-    WorkingCopy hub(cloud_, job_.hub_guid());
-    trail_.set_hub(hub.path());
-    if (const std::string warning = hub.pull(); !warning.empty()) trail_.step("⚠", warning);
+    hub_.emplace(cloud_, job_.hub_guid());
+    trail_.set_hub(hub_->path());
+    for (const std::string& warning : hub_->prepare(job_.id())) trail_.step("⚠", warning);
     const JobEnvironment environment(job_.params());
     announce();
 
     std::optional<Outcome> outcome;
-    if (watchdog->reason().empty()) outcome = follow(LocalJob(job_, hub.listed_as()));
-    if (!watchdog->reason().empty()) return {"stopped", watchdog->reason()};
+    if (watchdog->reason().empty())
+      outcome = follow(LocalJob(job_, hub_->listed_as(), cloud_.pairing().cloud));
+    if (const std::string reason = watchdog->reason(); !reason.empty()) {
+      hub_->leave_job();
+      return {"stopped", reason};
+    }
     watchdog.reset();
 
     trail_.close();
-    if (outcome->status == "done" && !trail_.last_passage().empty()) outcome->text = trail_.last_passage();
-    share(hub);
+    answer_ = trail_.last_passage();
+    if (outcome->status == "done" && !in_json_ && !answer_.empty()) outcome->text = answer_;
+    commit();
     return *outcome;
   }
 
@@ -179,24 +191,28 @@ class JobRun {
 
   Outcome follow(LocalJob local) {
     trail_.follow_questions(local.lane(), local.owner());
+    in_json_ = local.answers_in_json();
+    if (in_json_) trail_.expect_json();
     const Event never;
     while (true) {
-      if (std::optional<Outcome> outcome = local.outcome()) return *outcome;
+      if (std::optional<Outcome> outcome = local.outcome()) {
+        // A system that ends all programs may have told the agent first.
+        constexpr double WORD_FROM_SYSTEM = 1;  // seconds
+        if (outcome->status == "failed") around_.stop.wait(WORD_FROM_SYSTEM);
+        return *outcome;
+      }
       // A process that is ending has seconds left, and needs them for the status.
       if (!around_.stop.is_set()) trail_.exchange();
       never.wait(around_.beat);
     }
   }
 
-  void share(const WorkingCopy& hub) {
+  void commit() {
     jobs::rebuild_wait();
     const std::string label = subject::job_subject(job_.type(), job_.params(), job_.id()).label;
-    const WorkingCopy::Pushed pushed = hub.push(collapse(label) + " (cloud job " + job_.name() + ")");
-    if (!pushed.problem.empty()) {
-      trail_.step("⚠ the hub's changes are not pushed:", pushed.problem);
-    } else if (pushed.anything) {
-      trail_.step("✔ the hub's changes are pushed");
-    }
+    const std::string problem = hub_->commit(collapse(label) + " (cloud job " + job_.name() + ")");
+    if (!problem.empty()) return trail_.step("⚠ the hub's changes are not pushed:", problem);
+    has_committed_ = true;
   }
 
   /// A job's error may quote its agent in part or amid other words, where code can no longer be told. Then
@@ -208,38 +224,39 @@ class JobRun {
                             : outcome.text.substr(0, outcome.text.find(" — "));
   }
 
-  /// Posts the rest of the trail, then the outcome; why the cloud did not take that, or "".
-  std::string report(const Outcome& outcome) {
-    constexpr int TRIES = 10, TRIES_FOR_TRAIL = 5;
-    constexpr double LONGEST_WAIT = 60;  // beats
-    const Value body = courier_.status_body(outcome.status, cleanable(outcome), outcome.result);
-    double wait = 1;
-    for (int tried = 1;; ++tried, wait = std::min(2 * wait, LONGEST_WAIT)) {
-      const bool is_last = tried == TRIES || around_.stop.is_set();
-      try {
-        if (trail_.exchange() || tried >= TRIES_FOR_TRAIL || is_last) {
-          courier_.post("/status", body);
-          return "";
-        }
-      } catch (const CloudError& error) {
-        if (is_last || !error.may_pass()) return error.message();
-      }
-      around_.stop.wait(wait * around_.beat);
+  /// What the cloud is to be told, from now on also by the next process.
+  void leave_word(const Outcome& outcome) {
+    Outbox::Content content = {.cloud = cloud_.pairing().cloud,
+                               .job = job_.id(),
+                               .record = ledger_ ? ledger_->path() : fs::path(),
+                               .reason = outcome.status == "done" ? "" : outcome.text,
+                               .forbids_code = courier_.forbids_code(),
+                               .posts = trail_.take_rest()};
+    if (has_committed_ && hub_->has_commits()) {
+      content.hub = hub_->path();
+      content.own_hub = hub_->is_ours();
     }
+    content.posts.push_back(
+        courier_.seal("/status", courier_.status_body(outcome.status, cleanable(outcome), outcome.result)));
+    outbox_.put(std::move(content));
   }
 
   const Cloud& cloud_;
-  const Job& job_;
+  Job job_;
   const Surroundings& around_;
+  Outbox& outbox_;
   const std::shared_ptr<job_ledger::JobLedger> ledger_;  // null: the job runs without
   Courier courier_{cloud_, job_, ledger_.get()};
   Trail trail_{courier_, ledger_};
+  std::optional<WorkingCopy> hub_;
+  std::string answer_;  // the agent's, in full
+  bool in_json_ = false, has_committed_ = false;
 };
 
 }  // namespace
 
-JobEnd carry_out(const Cloud& cloud, const Job& job, const Surroundings& around) {
-  return JobRun(cloud, job, around).run();
+std::string carry_out(const Cloud& cloud, const Job& job, const Surroundings& around, Outbox& outbox) {
+  return JobRun(cloud, job, around, outbox).run();
 }
 
 }  // namespace tarnvel::runner

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "tarnvel/base/threads.h"
-#include "tarnvel/runner/cloud.h"
+#include "tarnvel/runner/outbox.h"
 
-/// One job, from its claim to its last post.
+/// One job, from its claim to its outcome.
 namespace tarnvel::runner {
 
 /// What a job has from the process that it runs in.
@@ -17,12 +17,9 @@ struct Surroundings {
   std::function<void(const std::string&)> on_audit;
 };
 
-struct JobEnd {
-  std::string status;
-  std::string undelivered = {};  // why the cloud does not know it
-};
-/// Whatever goes wrong with the job becomes its outcome. Changes the environment meanwhile, so no other
-/// thread may read that.
-JobEnd carry_out(const Cloud& cloud, const Job& job, const Surroundings& around);
+/// How it ended: "done", "failed", "stopped" or "refused". Whatever goes wrong with the job becomes its
+/// outcome, which the `outbox` holds for the cloud, also should this process be killed. Changes the
+/// environment meanwhile, so no other thread may read that.
+std::string carry_out(const Cloud& cloud, const Job& job, const Surroundings& around, Outbox& outbox);
 
 }  // namespace tarnvel::runner

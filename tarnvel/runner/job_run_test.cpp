@@ -132,6 +132,19 @@ TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   if (HOST_STYLE == Style::POSIX && is_dir("/proc/self/fd")) {
     agent.plan({{{"run", "printf '%s\\n' '" + failure + "' >/proc/$PPID/fd/1"}}, {{"exit", 1}}});
     EXPECT_THAT(outcome(implement({{"no_code_quotes", true}})), StartsWith("failed: [code omitted"));
+
+    // What was cut before it came here shows no mark.
+    const std::string repeated =
+        json_line(Map{{"type", "result"}, {"is_error", true}, {"result", "LEAK_tail"}});
+    agent.plan({{{"say", "```\nLEAK_head"}},
+                {{"run", "true"}},
+                {{"say", "LEAK_tail"}},
+                {{"run", "printf '%s\\n' '" + repeated + "' >/proc/$PPID/fd/1"}},
+                {{"exit", 1}}});
+    EXPECT_EQ(outcome(implement({{"no_code_quotes", true}})), "failed: the agent ended with an error");
+    agent.plan({{{"run", "echo LEAK_stderr >/proc/$PPID/fd/2"}}, {{"exit", 1}}});
+    EXPECT_EQ(outcome(implement({{"no_code_quotes", true}})),
+              "failed: the agent ended without an answer (exit 1)");
   }
   agent.plan({{{"say",
                 "```json\n"
@@ -140,6 +153,22 @@ TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   EXPECT_EQ(
       outcome(cloud.offer("intake", {{"key", "SH-2"}, {"mode", "breakdown"}, {"no_code_quotes", true}})),
       "failed: the agent's answer holds no cards");
+  agent.plan({{{"say", "Looking."}},
+              {{"run", "true"}},
+              {{"say", R"({"cards": [{"title": "A", "request": "~~~\nLEAK_json\n~~~"}, {"title": "B"}]})"}}});
+  const std::string planned =
+      cloud.offer("intake", {{"key", "SH-2"}, {"mode", "breakdown"}, {"no_code_quotes", true}});
+  EXPECT_EQ(outcome(planned), "done: 2 cards proposed");
+  EXPECT_THAT(trail(planned), AllOf(Contains("Looking."), Not(Contains(HasSubstr("cards")))));
+
+  agent.plan({{{"say", "```\nLEAK_open"}},
+              {{"run", "true"}},
+              {{"say", "LEAK_amid"}},
+              FakeAgent::ask(),
+              {{"say", "LEAK_end\n```\nThat was it."}}});
+  const std::string asking = implement({{"no_code_quotes", true}});
+  cloud.answer(question(asking).get("qid"), {{"Which database?", "SQLite"}});
+  EXPECT_EQ(outcome(asking), "done: [code omitted by the workspace setting — 2 lines]\nThat was it.");
 
   EXPECT_THAT(cloud.received() + json_line(build_report(read_pairings().front(), "")),
               Not(HasSubstr("LEAK")));
@@ -163,7 +192,7 @@ TEST_F(Jobs, of_every_kind_reach_their_door) {
       {"intake", R"({"key": "SH-2", "mode": "breakdown"})", "No JSON.", "SH-2", "failed: "},
       {"intake", R"({"key": "SH-9"})", "", "", "failed: SH-9 not found"},
       {"scopecheck", R"({"key": "SH-2"})", R"({"cards": [{"key": "SH-4", "outdated": true}]})", "in blue",
-       "done: {"},
+       "done: 1 of 1 planned card outdated"},
       {"scopecheck", R"({"key": "SH-2"})", "No verdict.", "in blue", "failed: "},
       {"scopecheck", "{}", "", "", "failed: the job names no key"},
       {"communicate", R"({"tag": "v1.0", "keys": ["SH-3"]})", "Written.", "release-notes", "done: Written."},
@@ -327,6 +356,18 @@ TEST_F(Jobs, run_without_a_ledger_that_cannot_be_written) {
   EXPECT_THAT(state().get("audit_note").text(), StartsWith("job job-1 is not in the ledger: "));
 }
 
+TEST_F(Jobs, of_two_accounts_with_one_organisation_have_ledgers_of_their_own) {
+  Pairing other;
+  other.org = "acme";
+  other.cloud = "https://another.example";
+  save_pairing(other);
+  pair();
+  process = std::make_unique<Child>(argv({"runner", "start", "--account", "acme-2", "--supervised"}),
+                                    RunOptions{}, true);
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
+  EXPECT_THAT(list_names(_audit_root()), ElementsAre("acme-2"));
+}
+
 TEST_F(Jobs, use_the_persons_clone_and_push_only_what_they_changed) {
   pair();
   const testing::Folder work;
@@ -360,7 +401,8 @@ TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
               AllOf(HasSubstr("ours.md"), HasSubstr("theirs.md")));
 
   testing::write_program(cloud.repository() / "hooks" / "pre-receive",
-                         std::string("#!/bin/sh\necho closed for ") + PlayedCloud::TOKEN + "; exit 1\n");
+                         std::string("#!/bin/sh\necho closed for ") + PlayedCloud::TOKEN + "; echo " +
+                             std::string(250, 'x') + "; exit 1\n");
   agent.plan({{{"write", (clone() / "more.md").string()}, {"text", ""}}});
   const std::string next = implement();
   outcome(next);

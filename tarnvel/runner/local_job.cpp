@@ -1,5 +1,6 @@
 #include "tarnvel/runner/local_job.h"
 
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/git_hosting.h"
 #include "tarnvel/door_rules.h"
@@ -9,40 +10,15 @@ namespace tarnvel::runner {
 
 namespace {
 
-struct Door {
-  std::string path;
-  std::string route;  // tells how the job stands; its id follows a last "/"
-  Map fields = {};    // over the job's parameters
-};
-
 std::string needed(const Job& job, const std::string& parameter) {
   std::string text = trimmed_text(job.params().get(parameter));
   if (text.empty()) throw ValueError("the job names no " + parameter);
   return text;
 }
 
-Door door_of(const Job& job) {
-  const Value& params = job.params();
-  const std::string &type = job.type(), &mode = params.get("mode").text();
-  if (type == "implement") {
-    const std::string key = needed(job, "card_key");
-    if (door_rules::mandate_of(params) == "ground")
-      return {"breakdown", "breakdown/", {{"action", "ground"}, {"key", key}}};
-    return {"jobs", "jobs/", {{"message", "Run the implement-ai-card playbook for " + key}}};
-  }
-  if (type == "intake") {
-    const bool grounds = mode == "breakdown-ground" || truthy(params.get("delta"));
-    if (!grounds && mode != "breakdown") return {"intake", "intake/"};
-    return {"breakdown", "breakdown/", {{"action", grounds ? "ground" : "propose"}}};
-  }
-  if (type == "scopecheck") {
-    const std::string card = "scope/" + percent_encode(needed(job, "key"));
-    return {card + "/check", card};
-  }
-  if (type == "communicate")
-    return {"release/" + percent_encode(needed(job, "tag")) + "/write", "release/job/"};
-  if (type == "chat") return {"chat", "chat/", {{"message", params.get("text")}}};
-  return type == "discovery" ? Door{"discover", "discover"} : Door{"knowledge", "knowledge"};
+/// "1 card", "4 cards"
+std::string counted(std::size_t count, const std::string& thing) {
+  return std::to_string(count) + " " + thing + (count == 1 ? "" : "s");
 }
 
 /// Without the "RuntimeError: " in front, behind which a code block would no longer begin its line.
@@ -64,22 +40,64 @@ Value record_of_chat(const Value& view) {
   return record;
 }
 
+/// Nobody else goes on with the chat of somebody whom the cloud does not name.
+std::string person_of(const Job& job) {
+  return field_text(job.requester().get("id"), field_text(job.requester().get("handle"), random_token()));
+}
+
 }  // namespace
 
-LocalJob::LocalJob(const Job& job, const std::string& guid) : is_chat_(job.type() == "chat") {
-  const Door door = door_of(job);
-  Map body = job.params().map();
+LocalRequest request_of(const Job& job) {
+  LocalRequest request = {"", job.params().map(), ""};
+  Map& body = request.body;
   for (const std::string_view stamp : door_rules::CLOUD_STAMPS) body.erase(stamp);
-  body.set("actor", job.requester().get("handle"));
-  body.merge(door.fields);
+  const auto at = [&](std::string door, std::string route, const Map& fields = {},
+                      std::string_view said_by_door = "") {
+    body.erase(said_by_door);
+    body.merge(fields);
+    return LocalRequest{std::move(door), std::move(body), std::move(route)};
+  };
 
-  const std::string hub = "/api/hub/" + guid + "/";
-  const server::Reply reply = server::dispatch("POST", hub + door.path, {}, body);
+  const std::string &type = job.type(), mode = body.get("mode").text();
+  if (type == "implement") {
+    const std::string key = needed(job, "card_key");
+    if (door_rules::mandate_of(job.params()) == "ground")
+      return at("breakdown", "breakdown/", {{"action", "ground"}, {"key", key}});
+    return at("jobs", "jobs/", {{"message", "Run the implement-ai-card playbook for " + key}});
+  }
+  if (type == "intake") {
+    const bool grounds = mode == "breakdown-ground" || truthy(body.get("delta"));
+    if (!grounds && mode != "breakdown") return at("intake", "intake/");
+    return at("breakdown", "breakdown/", {{"action", grounds ? "ground" : "propose"}}, "mode");
+  }
+  if (type == "scopecheck") {
+    const std::string card = "scope/" + percent_encode(needed(job, "key"));
+    return at(card + "/check", card, {}, "key");
+  }
+  if (type == "communicate")
+    return at("release/" + percent_encode(needed(job, "tag")) + "/write", "release/job/", {}, "tag");
+  if (type == "chat") {
+    // The cloud knows none of this machine's chats.
+    body.erase("chat");
+    return at("chat", "chat/", {{"message", trimmed_text(body.get("text"))}}, "text");
+  }
+  return type == "discovery" ? at("discover", "discover") : at("knowledge", "knowledge");
+}
+
+LocalJob::LocalJob(const Job& job, const std::string& guid, const std::string& cloud)
+    : type_(job.type()), hub_("/api/hub/" + guid + "/"), is_chat_(type_ == "chat") {
+  LocalRequest request = request_of(job);
+  in_json_ = type_ == "discovery" || type_ == "scopecheck" ||
+             (type_ == "intake" && request.body.get("action").text() != "ground");
+  request.body.set("actor", job.requester().get("handle"));
+  if (is_chat_) request.body.set("conversation", cloud + "\n" + person_of(job));
+
+  const server::Reply reply = server::dispatch("POST", hub_ + request.door, {}, request.body);
   if (reply.status != 200) throw StatusError(reply.status, reply.payload.map());
   started_ = reply.payload;
   if (started_.get("mode").text() != "live") return;
   owner_ = started_.get(is_chat_ ? "chat" : "job").text();
-  route_ = hub + door.route + (door.route.ends_with('/') ? percent_encode(owner_) : "");
+  route_ = hub_ + request.route + (request.route.ends_with('/') ? percent_encode(owner_) : "");
 }
 
 std::optional<Outcome> LocalJob::outcome() {
@@ -101,8 +119,28 @@ std::optional<Outcome> LocalJob::outcome() {
   const Value record = is_chat_ ? record_of_chat(view) : view.get("job").is_map() ? view.get("job") : view;
   const std::string &status = record.get("status").text(), &error = record.get("error").text();
   if (status == "running") return std::nullopt;
-  if (status == "done" && error.empty()) return Outcome{"done", note};
+  if (status == "done" && error.empty()) return Outcome{"done", in_json_ ? summary_of(view) : note};
   return Outcome{"failed", field_text(without_kind(error), "the job ended without an outcome")};
+}
+
+std::string LocalJob::summary_of(const Value& view) const {
+  if (type_ == "scopecheck") {
+    const Value& verdict = view.get("job");
+    return std::to_string(verdict.get("outdated").list().size()) + " of " +
+           counted(static_cast<std::size_t>(verdict.get("total").integer()), "planned card") + " outdated";
+  }
+  if (type_ == "discovery") {
+    const List& sections = view.get("proposal").get("plan").get("sections").list();
+    std::size_t cards = 0;
+    for (const Value& section : sections) cards += section.get("cards").list().size();
+    return counted(cards, "card") + " in " + counted(sections.size(), "section") + " proposed";
+  }
+  if (view.get("kind").text() == "breakdown") {
+    const Value proposal = server::dispatch("GET", hub_ + "breakdown", {}, {}).payload.get("proposal");
+    return counted(proposal.get("cards").list().size(), "card") + " proposed";
+  }
+  const std::size_t created = view.get("created").list().size();
+  return "the request was read" + (created == 0 ? "" : ", " + counted(created, "card") + " created");
 }
 
 Outcome machine_job(const Job& job) {

@@ -14,19 +14,35 @@ struct Outcome {
   Value result = {};
 };
 
+/// The request by which a person would start the job on the board.
+struct LocalRequest {
+  std::string door;   // as `door_rules` names it
+  Map body;           // without what the cloud has added
+  std::string route;  // tells how the job stands; its id follows a last "/"
+};
+/// `ValueError` when a parameter is missing that it needs.
+LocalRequest request_of(const Job& job);
+
 class LocalJob {
  public:
-  /// Starts it on the hub with this guid of the registry. `Error` when its door refuses.
-  LocalJob(const Job& job, const std::string& guid);
+  /// Starts it on the hub with this guid of the registry, for somebody of this cloud. `Error` when its door
+  /// refuses.
+  LocalJob(const Job& job, const std::string& guid, const std::string& cloud);
 
   /// Under which its questions are filed.
   std::string lane() const { return is_chat_ ? "chat" : "agent"; }
   const std::string& owner() const { return owner_; }
+  /// Whether its agent answers in JSON, for this program. `outcome` tells in words what came of that.
+  bool answers_in_json() const { return in_json_; }
   /// Nothing while it runs.
   std::optional<Outcome> outcome();
 
  private:
-  bool is_chat_;
+  std::string summary_of(const Value& view) const;
+
+  const std::string type_, hub_;  // `hub_`: what its routes begin with
+  const bool is_chat_;
+  bool in_json_ = false;
   std::string owner_;
   std::string route_;  // that tells how it stands; "" when nothing runs
   Value started_;      // its door's reply

@@ -63,6 +63,13 @@ class RunnerTest : public ::testing::Test {
     return printed;
   }
 
+  /// As the system does it when memory runs out.
+  void kill_runner() {
+    run({"kill", "-s", "KILL", std::to_string(process->pid())});
+    process->wait(60);
+    process.reset();
+  }
+
   static Value state() {
     const List states = status_report().get("states").list();
     return states.empty() ? Value() : states.front();
@@ -81,6 +88,14 @@ class RunnerTest : public ::testing::Test {
              state().get("job").get("id").text() != id;
     })) << id;
     return last.get("status").text() + ": " + last.get("summary").text();
+  }
+  /// Has the cloud hand the same job out again, and waits for its end.
+  std::string repeated(const std::function<void()>& offer, const std::string& id) const {
+    const std::string path = "jobs/" + id + "/status";
+    const std::size_t before = cloud.posts(path).size();
+    offer();
+    EXPECT_TRUE(eventually([&] { return cloud.posts(path).size() > before; })) << id;
+    return outcome(id);
   }
   std::string implement(Map params = {}, const Map& more = {}) {
     params.set("card_key", "SH-1");

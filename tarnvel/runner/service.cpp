@@ -54,7 +54,7 @@ Allow wanted_work(bool with_agent) {
 /// which a report takes to the cloud, may hold what an agent was told or said.
 class Service {
  public:
-  Service(std::string key, bool supervised) : key_(std::move(key)), supervised_(supervised) {}
+  Service(std::string key, bool supervised) : key_(std::move(key)), supervised_(supervised), outbox_(key_) {}
 
   Event stop;
 
@@ -102,6 +102,7 @@ class Service {
   bool turn(const Cloud& cloud) {
     state_["cloud"] = cloud.pairing().cloud;
     state_["runner"] = cloud.pairing().runner;
+    settle(cloud);
     if (tarnvel::exists(_paused_flag())) {
       show("paused");
       return false;
@@ -142,13 +143,19 @@ class Service {
       state_["audit_note"] = note;
       show("busy", Map{{"id", job.id()}, {"type", job.type()}, {"label", label}, {"hub", hub}});
     };
-    const JobEnd end = carry_out(cloud, job, {stop, std::min(poll_, 1.0), on_audit});
-    say(key_, end.status == "done" ? "✔ job " + job.name() + " done"
-                                   : "✘ job " + job.name() + " " + end.status + " — `dovrask runner ledger " +
-                                         job.name() + "` tells why");
-    if (!end.undelivered.empty())
-      note_error("the outcome of job " + job.name() + " was not delivered: " + end.undelivered);
+    const std::string status = carry_out(cloud, job, {stop, std::min(poll_, 1.0), on_audit}, outbox_);
+    say(key_, status == "done" ? "✔ job " + job.name() + " done"
+                               : "✘ job " + job.name() + " " + status + " — `dovrask runner ledger " +
+                                     job.name() + "` tells why");
+    settle(cloud);
     show("idle");
+  }
+
+  /// Tells the cloud how the last job ended, before it is asked for another.
+  void settle(const Cloud& cloud) {
+    if (outbox_.empty()) return;
+    const std::string job = collapse(first(outbox_.job(), 8)), refusal = outbox_.send(cloud);
+    if (!refusal.empty()) note_error("the outcome of job " + job + " was not delivered: " + refusal);
   }
 
   /// True when a newer engine was installed.
@@ -224,6 +231,7 @@ class Service {
   bool is_failing_ = false;
   double next_update_ = mono_now();
   std::string last_job_;
+  Outbox outbox_;
 };
 
 void log_restored(std::string_view key, const std::vector<std::string>& texts) {

@@ -1,10 +1,13 @@
 #include "tarnvel/runner/trail.h"
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 #include <utility>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/runner/admission.h"
+#include "tarnvel/runner/agent_guards.h"
 #include "tarnvel/web/api/questions.h"
 
 namespace tarnvel::runner {
@@ -15,6 +18,23 @@ using Kind = harness::AgentEvent::Kind;
 
 constexpr std::size_t LINES_A_POST = 500;
 constexpr std::size_t MOST_LINES_WAITING = 20'000;  // while the cloud is away
+
+/// Whether the agent itself has offered every one of the answers.
+bool are_offered(const List& questions, const Value& answers) {
+  return std::ranges::all_of(questions, [&](const Value& question) {
+    const Value& answer = answers.get(field_text(question.get("question")));
+    const List picks = answer.is_list() ? answer.list() : List{answer};
+    return std::ranges::all_of(picks, [&](const Value& pick) {
+      return std::ranges::any_of(question.get("options").list(), [&](const Value& option) {
+        return pick.is_text() && trimmed_text(option.get("label")) == trim(pick.text());
+      });
+    });
+  });
+}
+
+std::string close_path(const std::string& question) {
+  return "/question/" + percent_encode(question) + "/close";
+}
 
 }  // namespace
 
@@ -43,10 +63,12 @@ Trail::Trail(Courier& courier, std::shared_ptr<job_ledger::JobLedger> ledger)
     : courier_(courier), inbox_(std::make_shared<Inbox>()) {
   harness::Tap tap;
   tap.event = [inbox = inbox_](const harness::Proc&, const harness::AgentEvent& event) { inbox->add(event); };
+  tap.started = [ledger, guards = std::make_shared<AgentGuards>()](const harness::Proc& agent,
+                                                                   const std::vector<std::string>& argv) {
+    if (ledger) ledger->on_agent("argv", argv);
+    guards->watch(harness::_pid(agent));
+  };
   if (ledger) {
-    tap.started = [ledger](const harness::Proc&, const std::vector<std::string>& argv) {
-      ledger->on_agent("argv", argv);
-    };
     tap.input = [ledger](const harness::Proc&, const std::string& line) { ledger->on_agent("stdin", line); };
   }
   harness::set_tap(std::move(tap));
@@ -69,7 +91,7 @@ bool Trail::exchange() {
   take_events();
   try {
     if (asked_ && (!open || open->id != *asked_)) {
-      deliver("/question/" + percent_encode(*asked_) + "/close", Map{{"closed", true}});
+      deliver(close_path(*asked_), Map{{"closed", true}});
       asked_.reset();
     }
     if (asked_ || !lines_.empty() || !under_way_.empty()) post_lines();
@@ -86,7 +108,17 @@ bool Trail::exchange() {
 
 void Trail::close() {
   take_events();
-  end_passage(false);
+  end_passage(Doubt::DROP);
+}
+
+std::vector<Post> Trail::take_rest() {
+  std::vector<Post> posts;
+  if (asked_) posts.push_back(courier_.seal(close_path(*std::exchange(asked_, {})), Map{{"closed", true}}));
+  while (next_lines()) {
+    posts.push_back(courier_.seal("/trail", Map{{"lines", under_way_}}));
+    under_way_.clear();
+  }
+  return posts;
 }
 
 void Trail::take_events() {
@@ -95,9 +127,12 @@ void Trail::take_events() {
       passage_ = passage_ ? std::move(*passage_) + "\n" + event.text : event.text;
       continue;
     }
-    const std::string passage = end_passage(event.kind == Kind::TOOL_USE);
+    if (event.kind == Kind::RESULT) {
+      take_result(event);
+      continue;
+    }
+    const std::string passage = end_passage(Doubt::WAIT);
     if (event.kind == Kind::QUESTION) prefaces_[event.request_id] = first(passage, questions::PREFACE_MAX);
-    if (event.kind == Kind::RESULT) last_result_ = event;
     if (event.kind == Kind::TOOL_USE) {
       const std::string file = courier_.clean(event.input.get("file_path").text());
       step("▸ " + event.tool, file.empty() ? "" : shown_path(file, hub_));
@@ -105,13 +140,31 @@ void Trail::take_events() {
   }
 }
 
-std::string Trail::end_passage(bool may_wait) {
+void Trail::take_result(const harness::AgentEvent& event) {
+  // An agent that goes on to its end has only forgotten to close a block; one that fails may be amid it.
+  end_passage(event.is_error ? Doubt::DROP : Doubt::SEND);
+  last_result_ = event;
+  const std::string_view said = trim(event.text);
+  // It repeats the last words, and these may be the end of a block of code.
+  if (courier_.forbids_code() && !said.empty() && last_words_.find(said) != std::string::npos)
+    last_result_->text = holds_words_ ? "the agent ended with an error" : last_passage_;
+}
+
+std::string Trail::end_passage(Doubt doubt) {
   const std::string passage = std::exchange(passage_, std::nullopt).value_or("");
   const bool is_blank = trim(passage).empty();
   if (!courier_.forbids_code()) return is_blank ? "" : add_passage(passage);
 
   std::vector<std::string> ready = is_blank ? std::vector<std::string>() : pieces_.feed(passage);
-  if (ready.empty() && !may_wait) ready = pieces_.flush();
+  if (!is_blank) {
+    last_words_ = passage;
+    holds_words_ = ready.empty();
+  }
+  if (ready.empty() && doubt != Doubt::WAIT) {
+    ready = pieces_.flush();
+    if (doubt == Doubt::DROP) ready.clear();
+    holds_words_ = holds_words_ && doubt == Doubt::DROP;
+  }
   std::string cleaned;
   for (const std::string& whole : ready) cleaned = add_passage(whole);
   return cleaned;
@@ -119,6 +172,8 @@ std::string Trail::end_passage(bool may_wait) {
 
 std::string Trail::add_passage(const std::string& passage) {
   last_passage_ = passage;
+  // A line break in a string is written out there, so that no mark of code begins a line.
+  if (in_json_ && passage.find_first_of("{}\\") != std::string::npos) return "";
   const std::string cleaned(trim_blank_lines(courier_.clean(passage)));
   for (const std::string_view line : lines_unicode(cleaned)) add_line(line);
   return cleaned;
@@ -131,15 +186,19 @@ void Trail::add_line(std::string_view line) {
   ++dropped_;
 }
 
+bool Trail::next_lines() {
+  if (!under_way_.empty()) return true;
+  if (dropped_ > 0)
+    under_way_.push_back("⚠ " + std::to_string(std::exchange(dropped_, 0)) + " lines left out");
+  for (; !lines_.empty() && under_way_.size() < LINES_A_POST; lines_.pop_front()) {
+    under_way_.push_back(std::move(lines_.front()));
+  }
+  return !under_way_.empty();
+}
+
 void Trail::post_lines() {
   do {
-    if (under_way_.empty()) {
-      if (dropped_ > 0)
-        under_way_.push_back("⚠ " + std::to_string(std::exchange(dropped_, 0)) + " lines left out");
-      for (; !lines_.empty() && under_way_.size() < LINES_A_POST; lines_.pop_front()) {
-        under_way_.push_back(std::move(lines_.front()));
-      }
-    }
+    next_lines();
     const Value reply = deliver("/trail", Map{{"lines", under_way_}});
     under_way_.clear();
     for (const Value& answer : reply.get("answers").list()) pass_on(answer);
@@ -148,6 +207,12 @@ void Trail::post_lines() {
 
 void Trail::pass_on(const Value& answer) {
   if (field_text(answer.get("qid")) != asked_ || answer == unfit_answer_) return;
+  const std::optional<questions::QuestionView> open = questions::pending(lane_, owner_);
+  if (open && needs_proof() && !are_offered(open->questions, answer.get("answers"))) {
+    unfit_answer_ = answer;
+    return step(
+        "⚠ nobody has signed the answer, which may only pick what was offered; the question stays open");
+  }
   const questions::Answered outcome = questions::answer(lane_, owner_, *asked_, answer.get("answers"),
                                                         trimmed_text(answer.get("author"), "manager"));
   if (outcome.status != 400) return;

@@ -32,26 +32,35 @@ class Trail {
   void set_hub(const fs::path& hub) { hub_ = hub; }
   /// Under which the job's questions are filed.
   void follow_questions(std::string lane, std::string owner);
+  /// The agent's answer is for a program. People could make nothing of it, nor tell code in it from words.
+  void expect_json() { in_json_ = true; }
 
   /// Posts what is new and passes answers on. False when something is left for the next call, since the cloud
   /// did not take it.
   bool exchange();
-  /// The agents have ended: what they said last is complete.
+  /// The agents have ended.
   void close();
+  /// What is left to post; nothing afterwards.
+  std::vector<Post> take_rest();
 
-  /// Neither is cleaned.
+  /// Neither is cleaned, but both are whole.
   const std::string& last_passage() const { return last_passage_; }
   const std::optional<harness::AgentEvent>& last_result() const { return last_result_; }
 
  private:
   class Inbox;
 
+  /// What to do with words that may be the middle of a block of code.
+  enum class Doubt { WAIT, SEND, DROP };
+
   void take_events();
-  /// Gives the passage, cleaned. Where it `may_wait` and may be the middle of a block of code, it is held
-  /// back.
-  std::string end_passage(bool may_wait);
+  void take_result(const harness::AgentEvent& event);
+  /// Gives the passage, cleaned; "" while it is held back.
+  std::string end_passage(Doubt doubt);
   std::string add_passage(const std::string& passage);
   void add_line(std::string_view line);
+  /// Whether there is a post of lines under way.
+  bool next_lines();
   void post_lines();
   void pass_on(const Value& answer);
   /// The reply; null when the cloud refuses the post for good, which is then given up.
@@ -65,6 +74,9 @@ class Trail {
   std::optional<std::string> passage_;  // texts that follow one another
   redact::Pieces pieces_;
   std::string last_passage_;
+  std::string last_words_;    // as they came, though they may have been held back
+  bool holds_words_ = false;  // those
+  bool in_json_ = false;
   std::optional<harness::AgentEvent> last_result_;
   std::map<std::string, std::string> prefaces_;  // by question id
 

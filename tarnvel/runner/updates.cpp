@@ -119,6 +119,14 @@ void Installation::check(const fs::path& folder) const {
 
 void Installation::swap_in(const fs::path& folder) const {
   const fs::path former = beside(".old");
+  flush_tree(folder);
+  if (!exchange_entries(root_, folder)) {
+    remove_tree(former);
+    rename_entry(folder, former);
+    return;
+  }
+  // Killed between these two, it leaves a machine without an engine: `_child_specs` brings the former one
+  // back.
   remove_tree(former);
   std::error_code error = rename_entry(root_, former);
   if (!error) {

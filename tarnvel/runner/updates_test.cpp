@@ -97,6 +97,22 @@ TEST_F(Updates, never_replace_a_folder_that_holds_other_things) {
   expect_untouched();
 }
 
+TEST_F(Updates, a_killed_one_leaves_no_machine_without_an_engine) {
+  SKIP_ON_WINDOWS("a folder whose program runs cannot be moved");
+  const fs::path program = home / "engine/bin/tarnvel";
+  fs::remove(program);
+  fs::copy_file(argv({}).front(), program);
+  Child supervisor({program.string(), "runner", "supervise"});
+  EXPECT_TRUE(becomes("idle"));
+  // As it is between the two steps by which folders are replaced where they cannot be exchanged.
+  fs::rename(home / "engine", home / "engine.old");
+  const std::int64_t before = state().get("pid").integer();
+  run({"kill", "-s", "KILL", std::to_string(before)});
+  EXPECT_TRUE(
+      eventually([&] { return state().get("live").boolean() && state().get("pid").integer() != before; }));
+  EXPECT_TRUE(is_file(program));
+}
+
 TEST_F(Updates, are_for_an_engine_that_came_as_an_archive) {
   EXPECT_EQ(command({"runner", "update"}),
             "✘ this engine was not installed by the runner — update it where it came from\n1");

@@ -122,12 +122,13 @@ Map kill_job(App& app, const Map& body) {
 }
 
 Map people(App& app, const Map& body) {
-  const std::string action = field_text(body.get("action")), id = field_text(body.get("user_id"));
+  const std::string action = field_text(body.get("action")), id = field_text(body.get("user_id")),
+                    key = field_text(body.get("key"));
   if (action != "accept" && action != "forget")
     return with_state(app, refused("unknown people action " + literal(action)));
 
   const bool accepting = action == "accept";
-  const bool known = accepting ? runner::accept_person(id) : runner::forget_person(id);
+  const bool known = accepting ? runner::accept_person(id, key) : runner::forget_person(id, key);
   if (!known) return with_state(app, refused("no such person on this machine"));
   app.note(fmt::format("🔑 {} the signing keys of {}", accepting ? "accepted" : "forgot", first(id, 8)));
   return with_state(app, {{"ok", true}, {"detail", ""}});

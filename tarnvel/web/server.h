@@ -35,8 +35,8 @@ Reply dispatch(std::string_view method, std::string_view path, const Query& quer
 Query parse_query(std::string_view text);
 
 /// Why this request for a door may not stand behind this cloud job, {`type`, `params`, `local`: ids of the
-/// local jobs that it started}; "" when it may. `ts` is in seconds since 1970. A nonce counts once. The
-/// caller checks the signature. Any thread.
+/// local jobs that it started}; "" when it may. `ts` is in seconds since 1970. The caller checks the
+/// signature, and that the nonce belongs to this job. Any thread.
 std::string door_refusal(const Map& job, std::string_view guid, std::string_view door, const Map& body,
                          double ts, std::string_view nonce);
 

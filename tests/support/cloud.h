@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -68,6 +69,13 @@ class PlayedCloud {
     const std::lock_guard lock(mutex_);
     answers_ = {Map{{"qid", qid}, {"answers", answers}, {"author", "bo"}}};
   }
+  /// While true it cannot be reached, nor can its repositories.
+  void set_away(bool away) { away_ = away; }
+  /// The machine has to be paired again, and gets this one then.
+  void change_token(std::string token) {
+    const std::lock_guard lock(mutex_);
+    token_ = std::move(token);
+  }
   void meddle(Meddler meddler) {
     const std::lock_guard lock(mutex_);
     meddler_ = std::move(meddler);
@@ -88,8 +96,13 @@ class PlayedCloud {
 
  private:
   void serve(HttpExchange& request) {
-    if (request.target().starts_with("/git/")) return serve_git(request);
+    if (away_) return;
     std::unique_lock lock(mutex_);
+    const std::string token = token_;
+    if (request.target().starts_with("/git/")) {
+      lock.unlock();
+      return serve_git(request, token);
+    }
     received_ += request.target() + " " + request.body() + "\n";
     const Meddler meddler = meddler_;
     lock.unlock();
@@ -98,7 +111,7 @@ class PlayedCloud {
     const std::string path = replace_all(request.target(), "/api/runner/", "");
     const Value body = request.body().empty() ? Value() : json_parse(request.body());
     const bool known = path == "pair" ? body.get("code").text() == CODE
-                                      : request.header("Authorization") == std::string("Bearer ") + TOKEN;
+                                      : request.header("Authorization") == "Bearer " + token;
     if (!known)
       return request.reply(401, {}, json_line(Map{{"error", "who is " + body.get("code").text() + "?"}}));
 
@@ -106,7 +119,7 @@ class PlayedCloud {
     posts_[path].push_back(body);
     Map reply;
     if (path == "pair")
-      reply = {{"token", TOKEN}, {"org", "acme"}, {"company", "Acme Ltd"}, {"runner", "r1"}};
+      reply = {{"token", token}, {"org", "acme"}, {"company", "Acme Ltd"}, {"runner", "r1"}};
     if (path == "claim") reply = {{"job", jobs_.empty() ? Value() : jobs_.front()}, {"summary_chars", 300}};
     if (path == "claim" && !jobs_.empty()) jobs_.pop_front();
     if (path.ends_with("/trail")) reply = {{"answers", answers_}};
@@ -114,8 +127,8 @@ class PlayedCloud {
     request.reply(200, {}, json_line(reply));
   }
 
-  void serve_git(HttpExchange& request) const {
-    if (request.header("Authorization") != "Basic " + base64(std::string("runner:") + TOKEN)) {
+  void serve_git(HttpExchange& request, const std::string& token) const {
+    if (request.header("Authorization") != "Basic " + base64("runner:" + token)) {
       return request.reply(401, {{"WWW-Authenticate", "Basic realm=\"hubs\""}}, "");
     }
     const std::vector<std::string_view> target = split(request.target(), "?");
@@ -145,7 +158,9 @@ class PlayedCloud {
   const Environment environment_ = environment();
   const std::string git_ = which("git")->string();
   const Folder root_;
+  std::atomic<bool> away_ = false;
   mutable std::mutex mutex_;  // of all below
+  std::string token_ = TOKEN;
   int offered_ = 0;
   std::deque<Value> jobs_;
   List answers_;

@@ -47,6 +47,8 @@ std::vector<std::string> names_in(const fs::path& folder);
 /// EEXIST.
 int replace(const fs::path& from, const fs::path& to);
 int name_new(const fs::path& from, const fs::path& to);
+/// Gives each the other's name, at once. ENOTSUP or EINVAL where the system or the disk cannot.
+int exchange(const fs::path& one, const fs::path& other);
 /// Deletes what `name` is in `folder`, with all below it but never through a link, and takes the rights to do
 /// so where it can. Deletes what it can when something stays. True when it is gone.
 bool remove_all(const fs::path& folder, const std::string& name);

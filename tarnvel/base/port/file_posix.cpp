@@ -43,12 +43,21 @@ FileFacts facts_from(const struct stat& info) {
           since_1970(info.*WRITTEN)};
 }
 
-/// Fails with EINVAL or ENOTSUP where the system or the file system cannot.
-int rename_exclusively([[maybe_unused]] const fs::path& from, [[maybe_unused]] const fs::path& to) {
 #if defined(__linux__)
-  return error_of(renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE));
+constexpr unsigned EXCLUSIVELY = RENAME_NOREPLACE, SWAPPED = RENAME_EXCHANGE;
 #elif defined(__APPLE__)
-  return error_of(renamex_np(from.c_str(), to.c_str(), RENAME_EXCL));
+constexpr unsigned EXCLUSIVELY = RENAME_EXCL, SWAPPED = RENAME_SWAP;
+#else
+constexpr unsigned EXCLUSIVELY = 0, SWAPPED = 0;
+#endif
+
+/// Fails with EINVAL or ENOTSUP where the system or the file system cannot.
+int rename_with([[maybe_unused]] unsigned manner, [[maybe_unused]] const fs::path& from,
+                [[maybe_unused]] const fs::path& to) {
+#if defined(__linux__)
+  return error_of(renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), manner));
+#elif defined(__APPLE__)
+  return error_of(renamex_np(from.c_str(), to.c_str(), manner));
 #else
   return ENOTSUP;
 #endif
@@ -145,12 +154,14 @@ std::vector<std::string> names_in(const fs::path& folder) {
 int replace(const fs::path& from, const fs::path& to) { return error_of(::rename(from.c_str(), to.c_str())); }
 
 int name_new(const fs::path& from, const fs::path& to) {
-  const int error = rename_exclusively(from, to);
+  const int error = rename_with(EXCLUSIVELY, from, to);
   if (error != EINVAL && error != ENOTSUP) return error;
   if (link(from.c_str(), to.c_str()) != 0) return errno;
   unlink(from.c_str());
   return 0;
 }
+
+int exchange(const fs::path& one, const fs::path& other) { return rename_with(SWAPPED, one, other); }
 
 bool remove_all(const fs::path& folder, const std::string& name) {
 #ifdef __linux__

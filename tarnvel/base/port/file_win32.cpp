@@ -233,6 +233,8 @@ int name_new(const fs::path& from, const fs::path& to) {
   return patiently(LONG, [&] { return error_of(MoveFileExW(from.c_str(), to.c_str(), 0)); });
 }
 
+int exchange(const fs::path&, const fs::path&) { return ENOTSUP; }
+
 bool remove_all(const fs::path& folder, const std::string& name) {
   const fs::path entry = folder / name;
   if (has_attribute(entry, FILE_ATTRIBUTE_DIRECTORY) && !link_target(entry)) {

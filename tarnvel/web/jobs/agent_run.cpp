@@ -139,7 +139,8 @@ class Supervisor {
     const harness::Outcome outcome = harness::outcome(proc_);
     if (outcome.flooded) return FLOODED;
     if (result_ && !trim(result_->text).empty()) return result_->text;
-    const std::vector<std::string_view> errors = lines_any(trim(outcome.errors));
+    // One line of them alone cannot be told to be no code.
+    const std::vector<std::string_view> errors = lines_any(no_code_ ? "" : trim(outcome.errors));
     if (!errors.empty()) return std::string(trim(errors.back()));
     return "the agent ended without an answer (exit " + std::to_string(outcome.code) + ")";
   }

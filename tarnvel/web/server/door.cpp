@@ -1,7 +1,4 @@
-#include <algorithm>
 #include <chrono>
-#include <map>
-#include <mutex>
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/door_rules.h"
@@ -12,16 +9,6 @@ namespace {
 
 /// How far the signer's clock may be ahead of ours, in seconds.
 constexpr double MOST_AHEAD = 60;
-
-/// False when the nonce was seen before. It is kept for as long as its request could be taken.
-bool first_use(std::string_view nonce, double now) {
-  static std::mutex mutex;
-  static std::map<std::string, double> seen_at;
-  const std::lock_guard lock(mutex);
-  std::erase_if(seen_at,
-                [&](const auto& seen) { return now - seen.second > door_rules::MAX_AGE_S + MOST_AHEAD; });
-  return seen_at.emplace(nonce, now).second;
-}
 
 }  // namespace
 
@@ -34,7 +21,6 @@ std::string door_refusal(const Map& job, std::string_view guid, std::string_view
   const double now = std::chrono::duration<double>(wall_now().time_since_epoch()).count();
   if (!(now - ts <= door_rules::MAX_AGE_S)) return "the signed request is too old";
   if (ts - now > MOST_AHEAD) return "the signed request is dated in the future";
-  if (!first_use(nonce, now)) return "the signed request was used before";
 
   const std::string type = field_text(job.get("type"));
   const Value& params = job.get("params");

@@ -1,5 +1,6 @@
 #include <mutex>
 
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/harness.h"
@@ -36,6 +37,13 @@ std::shared_ptr<ChatRecord> chat_of(const fs::path& hub, const std::string& chat
 
 std::string speaker(const Map& req, const ChatRecord& record) {
   return trimmed_text(truthy(req.get("actor")) ? req.get("actor") : record.actor(), "manager");
+}
+
+/// Where the conversation is remembered: the board has one a hub, and each person who speaks through a cloud
+/// one of their own, which `conversation` names.
+std::string pointer_name(const std::string& guid, const Map& req) {
+  const std::string conversation = field_text(req.get("conversation"));
+  return conversation.empty() ? guid : "cloud-" + sha256_hex(guid + "\n" + conversation).substr(0, 40);
 }
 
 void reset_chats(const fs::path& hub, const std::string& guid) {
@@ -76,7 +84,8 @@ void add_message(const Conversation& chat, const fs::path& hub, const std::strin
 
 }  // namespace
 
-void CardsAPI::_chat_turn(const fs::path& hub, const Map& req, const std::string& guid) {
+void CardsAPI::_chat_turn(const fs::path& hub, const Map& req, const std::string& hub_guid) {
+  const std::string guid = pointer_name(hub_guid, req);
   if (truthy(req.get("reset"))) {
     reset_chats(hub, guid);
     return _json(Map{{"ok", true}, {"reset", true}});

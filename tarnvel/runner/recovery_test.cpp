@@ -1,0 +1,214 @@
+#include "tarnvel/base/entries.h"
+#include "tarnvel/runner.h"
+#include "tarnvel/runner/outbox.h"
+#include "tarnvel/runner/runner_fixture.h"
+
+namespace tarnvel::runner {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+/// What becomes of a job's work when something goes wrong around it.
+class Recovery : public RunnerTest {
+ protected:
+  /// Of the cloud's hub.
+  std::string files() const {
+    return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});
+  }
+  /// Writes one file, commits another, and waits.
+  void plan_half_a_job(const fs::path& hub) const {
+    const std::string in_hub = "cd '" + testing::script_path(hub) + "' && ";
+    agent.plan({{{"write", (hub / "open.md").string()}, {"text", "half"}},
+                {{"run", in_hub + "echo half >committed.md && git add committed.md && git commit -qm half"}},
+                {{"run", "echo half done"}},
+                agent.hold()});
+  }
+  void start_half_a_job(const std::string& id) {
+    if (!process) start();
+    EXPECT_TRUE(eventually([&] { return agent.log().find("half done") != std::string::npos; })) << id;
+  }
+
+  const testing::Env name{"GIT_AUTHOR_NAME", "ada"}, email{"GIT_AUTHOR_EMAIL", "ada@example.org"},
+      committer{"GIT_COMMITTER_NAME", "ada"}, committer_email{"GIT_COMMITTER_EMAIL", "ada@example.org"};
+};
+
+TEST_F(Recovery, a_killed_runner_tells_the_cloud_and_the_repeated_job_brings_all_its_work) {
+  SKIP_ON_WINDOWS("there is no kill");
+  plan_half_a_job(clone());
+  const std::string id = implement();
+  start_half_a_job(id);
+  kill_runner();
+  EXPECT_TRUE(eventually([&] {
+    return run({"pgrep", "-f", agent.exe()}).out.empty();
+  })) << "its agent works on";
+
+  start();
+  EXPECT_EQ(outcome(id), "stopped: the runner ended before the job did");
+  const Value record = job_ledger::record(_audit_root(), id);
+  EXPECT_EQ(record.get("status").text(), "stopped");
+  EXPECT_NE(record.get("ended_at").text(), "");
+
+  agent.plan({{{"say", "All there already."}}});
+  EXPECT_EQ(repeated([&] { implement({}, {{"id", id}}); }, id), "done: All there already.");
+  EXPECT_THAT(files(), AllOf(HasSubstr("open.md"), HasSubstr("committed.md")));
+  EXPECT_THAT(trail(id), Contains("✔ the hub's changes are pushed"));
+}
+
+TEST_F(Recovery, a_stopped_jobs_work_is_set_aside_when_another_job_comes) {
+  plan_half_a_job(clone());
+  const std::string id = implement();
+  start_half_a_job(id);
+  stop();
+  EXPECT_EQ(outcome(id), "stopped: the runner was stopped");
+  EXPECT_THAT(files(), AllOf(Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
+
+  agent.plan({{{"write", (clone() / "whole.md").string()}, {"text", "whole"}}});
+  start();
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_THAT(files(),
+              AllOf(HasSubstr("whole.md"), Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
+  const std::string line = trail(next).front();
+  ASSERT_THAT(line,
+              StartsWith("⚠ what the job " + id + " left unfinished is kept on the runner's machine, in"));
+  EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", line.substr(line.rfind(' ') + 1)}),
+              AllOf(HasSubstr("open.md"), HasSubstr("committed.md")));
+}
+
+TEST_F(Recovery, in_a_persons_clone_a_stopped_jobs_work_stays_and_is_named) {
+  pair();
+  const testing::Folder work;
+  const fs::path hub = resolve(work / "SH-0d9f3c1e");
+  command({"clone", cloud.hub_url()}, "", work.path());
+  plan_half_a_job(hub);
+  start_half_a_job(implement());
+  stop();
+
+  agent.plan({{{"write", (hub / "whole.md").string()}, {"text", "whole"}}});
+  start();
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_THAT(
+      trail(next),
+      ElementsAre("⚠ the job job-1 was interrupted, and left in this working copy: open.md, commits that "
+                  "are not pushed",
+                  "▸ Write whole.md", StartsWith("⚠ the hub's changes are not pushed: they stand behind")));
+  EXPECT_EQ(read_bytes(hub / "open.md"), "half");
+  EXPECT_THAT(files(), Not(HasSubstr("committed.md")));
+
+  // Once the person has looked at them, all goes its way.
+  testing::git(hub, {"push", "-q", cloud.repository().string(), "main"});
+  testing::git(hub, {"update-ref", "refs/remotes/origin/main", "main"});
+  agent.plan({{{"write", (hub / "more.md").string()}, {"text", "more"}}});
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(files(), AllOf(HasSubstr("more.md"), Not(HasSubstr("open.md"))));
+}
+
+TEST_F(Recovery, no_outage_and_no_kill_loses_an_outcome) {
+  SKIP_ON_WINDOWS("there is no kill");
+  agent.plan(
+      {{{"write", (clone() / "notes.md").string()}, {"text", "kept"}}, agent.hold(), {{"say", "Written."}}});
+  const std::string id = implement();
+  start();
+  EXPECT_TRUE(agent_is_told("implement-ai-card"));
+  cloud.set_away(true);
+  agent.release();
+  EXPECT_TRUE(eventually([] { return state().get("last_error").text().starts_with("no answer from"); }));
+  EXPECT_TRUE(state().get("job").is_null());
+  kill_runner();
+  const std::size_t claims = cloud.posts("claim").size();
+
+  start();
+  EXPECT_TRUE(eventually([] { return state().get("last_error").text().starts_with("no answer from"); }));
+  EXPECT_EQ(cloud.posts("claim").size(), claims);
+  cloud.set_away(false);
+  EXPECT_EQ(outcome(id), "done: Written.");
+  EXPECT_THAT(files(), HasSubstr("notes.md"));
+  EXPECT_THAT(trail(id),
+              ElementsAre("▸ Write notes.md", "▸ Bash", "Written.", "✔ the hub's changes are pushed"));
+  EXPECT_EQ(job_ledger::record(_audit_root(), id).get("status").text(), "done");
+}
+
+TEST_F(Recovery, an_outcome_arrives_with_the_token_of_a_new_pairing) {
+  agent.plan(
+      {{{"write", (clone() / "notes.md").string()}, {"text", "kept"}}, agent.hold(), {{"say", "Written."}}});
+  const std::string id = implement();
+  start();
+  EXPECT_TRUE(agent_is_told("implement-ai-card"));
+  cloud.change_token("a-new-token");
+  agent.release();
+  EXPECT_TRUE(becomes("needs-repair"));
+  connect({cloud.url(), PlayedCloud::CODE});
+  EXPECT_EQ(outcome(id), "done: Written.");
+  EXPECT_THAT(files(), HasSubstr("notes.md"));
+}
+
+TEST_F(Recovery, an_outcome_goes_to_its_own_cloud_only) {
+  Outbox("acme").put({.cloud = "https://another.example", .job = "job-9", .posts = {{"/status", Map()}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
+  EXPECT_THAT(cloud.received(), Not(HasSubstr("job-9")));
+  EXPECT_TRUE(Outbox("acme").empty());
+}
+
+TEST_F(Recovery, the_runners_clone_heals_itself) {
+  start();
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
+  const std::string in_hub = "cd '" + testing::script_path(clone()) + "' && ";
+  const auto pushes = [&](const std::string& name) {
+    agent.plan({{{"write", (clone() / name).string()}, {"text", name}}});
+    EXPECT_EQ(outcome(implement()), "done: ");
+    return files().find(name) != std::string::npos;
+  };
+  for (const char* name :
+       {"index.lock", "HEAD.lock", "refs/heads/main.lock", "refs/remotes/origin/main.lock"}) {
+    const fs::path lock = clone() / ".git" / name;
+    write_text(lock, "");
+    set_write_time(lock, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  }
+  EXPECT_TRUE(pushes("after-the-locks.md"));
+
+  // An agent that works on a branch of its own, with and without commits there.
+  agent.plan(
+      {{{"run",
+         in_hub + "git checkout -qb mine && echo >a.md && git add a.md && git commit -qm a && echo >b.md"}}});
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(files(), AllOf(HasSubstr("a.md"), HasSubstr("b.md")));
+  EXPECT_EQ(testing::git(clone(), {"branch", "--show-current"}), "main");
+
+  // One that leaves a merge undone.
+  agent.plan(
+      {{{"run", in_hub +
+                    "git checkout -qb other HEAD~1 && echo x >b.md && git add b.md && git commit -qm x && "
+                    "git merge main"}}});
+  outcome(implement());
+  EXPECT_TRUE(pushes("after-the-merge.md"));
+  EXPECT_EQ(testing::git(clone(), {"status", "--porcelain"}), "");
+}
+
+TEST_F(Recovery, a_chat_goes_on_only_with_the_same_person) {
+  const std::string board = "chats/" + std::string(PlayedCloud::GUID) + ".json";
+  machine.write(board, R"({"session_id": "on-the-board", "harness": "claude-cli"})");
+  start();
+  const auto resumed = [&](const Value& requester) {
+    const std::size_t before = agent.log().size();
+    outcome(cloud.offer("chat", {{"text", "Hi"}}, {{"requested_by", requester}}));
+    return agent.log().find("--resume=", before) != std::string::npos;
+  };
+  const Map ada = {{"id", "u1"}, {"handle", "ada"}}, bo = {{"id", "u2"}, {"handle", "ada"}};
+  EXPECT_FALSE(resumed(ada));
+  EXPECT_TRUE(resumed(ada));
+  EXPECT_FALSE(resumed(bo));
+  EXPECT_FALSE(resumed(Map()));
+  EXPECT_FALSE(resumed(Map()));
+  EXPECT_THAT(machine.read(board), HasSubstr("on-the-board"));
+}
+
+}  // namespace
+}  // namespace tarnvel::runner
