@@ -15,18 +15,19 @@ namespace tarnvel::scaffold {
 using hub_answers::WizardAnswers;
 
 struct NewHub {
-  std::string hub;                   // its folder: `base_dir` and its name
-  std::string hub_name;              // the folder's name
-  std::vector<std::string> created;  // files, relative to the hub, in the order of writing
-  std::vector<std::string> skills;   // paths of the agents' skills
-  std::string skills_error;          // why there are none, and what to run
-  std::string git_init;              // "", "initialized", or why not
-  std::string guid;                  // in this machine's list of hubs; "" when it could not be listed
-  std::string pack;                  // id and version; "" without one
-  int ingested = 0;                  // documents and folders taken in
-  std::string replaced;              // folder that keeps files which were in the way; "" without any
+  std::string hub;                     // its folder: `base_dir` and its name
+  std::string hub_name;                // the folder's name
+  std::vector<std::string> created;    // files, relative to the hub, in the order of writing
+  std::vector<std::string> skills;     // paths of the agents' skills
+  std::string skills_error;            // why there are none, and what to run
+  std::string git_init;                // "", "initialized", or why not
+  std::string guid;                    // in this machine's list of hubs; "" when it could not be listed
+  std::string pack;                    // id and version; "" without one
+  int ingested = 0;                    // documents and folders taken in
+  std::vector<std::string> not_found;  // documents and folders that the answers name and nobody has
+  std::string replaced;                // folder that keeps files which were in the way; "" without any
 
-  /// `replaced` only when there is such a folder.
+  /// `replaced` and `notFound` only when there is something to tell.
   Value to_json() const;
 };
 /// Makes a hub in a folder below `base_dir`, which may exist already. `FileExists` when it is a hub;

@@ -80,7 +80,14 @@ inline constexpr std::string_view AGENT_AUTHORED_LABEL = "agent-authored";
 /// become blanks.
 std::string _yq(const Value& value);
 
+/// Whether nobody has written a section yet: `text`, what stands below its heading on a card of the type, is
+/// what a new card brings there, or nothing.
+bool is_unwritten(const Config& cfg, std::string_view type, std::string_view text);
+
 // ---- Releases
+
+/// Whether a draft made of one of the templates below still holds a hint of what to write.
+bool has_draft_hints(std::string_view text);
 
 /// Drafts, to be completed with `fill`. In their front matter {title}, {epic}, {language}, {status} and
 /// {deploy} take YAML values, {title_raw} and {tag} what may stand inside double quotes; in the body all are

@@ -40,6 +40,9 @@ struct Brief {
 
 /// Whether the value is a plan whose sections all have a name or a title and whose cards all have a title.
 bool validate_shape(const Value& plan);
+/// What a person may go on from: {`requirement`, `attachments`}, the latter relative to the hub. Those of the
+/// last proposal, else what the hub was set up with; nothing of it once a plan is approved.
+Map words_to_plan(const fs::path& hub);
 /// Proposes a plan in place of the earlier proposal, which a failure leaves alone; returns it as `proposal`
 /// does. With `text_only` the agent does not read the code.
 Map discover(const fs::path& hub, const Brief& brief, bool text_only, const AgentCall& call = {},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <fstream>
 #include <tuple>
 
 #include "tarnvel/base/clock.h"
@@ -10,12 +11,15 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/yaml.h"
 
 namespace tarnvel::docs_viewer {
 namespace {
 
 /// A binary file shows itself by a zero byte among so many first ones.
 constexpr std::size_t TEXT_PROBE = 8192;
+/// A page's title stands near its beginning.
+constexpr std::size_t TITLE_PROBE = 4096;
 
 struct Entry {
   fs::directory_entry file;
@@ -43,6 +47,20 @@ std::vector<Entry> sorted_entries(const fs::path& folder) {
   return entries;
 }
 
+std::string title_of(const fs::path& file) {
+  std::string text(TITLE_PROBE, '\0');
+  std::ifstream in(file, std::ios::binary);
+  in.read(text.data(), static_cast<std::streamsize>(text.size()));
+  text.resize(static_cast<std::size_t>(in.gcount()));
+  const auto front = front_matter(text);
+  if (const std::size_t start = find_line(text, "# ", front ? front->end : 0); start != std::string::npos) {
+    const std::string_view heading = std::string_view(text).substr(start + 2);
+    if (const std::string title = collapse(heading.substr(0, heading.find('\n'))); !title.empty())
+      return decode_lossy(title);
+  }
+  return display_name(decode_lossy(file.stem().string()));
+}
+
 /// Adds what the folder shows to `node`, whose path is that of the folder.
 void walk(const fs::path& folder, DocsNode& node) {
   for (const Entry& entry : sorted_entries(folder)) {
@@ -53,6 +71,7 @@ void walk(const fs::path& folder, DocsNode& node) {
       if (entry.name.starts_with('_')) continue;
       child.size = static_cast<std::int64_t>(entry.file.file_size(error));
       if (error) continue;
+      if (entry.sort_name.ends_with(".md")) child.title = title_of(entry.file.path());
       node.files += 1;
     } else if (entry.file.is_directory(error)) {
       child.dir = true;
@@ -100,6 +119,7 @@ Value DocsNode::to_json() const {
     node.set("files", files);
     node.set("children", nodes_to_json(children));
   }
+  if (!title.empty()) node.set("title", title);
   return node;
 }
 

@@ -35,6 +35,7 @@ struct DocsNode {
   bool dir = false;
   std::int64_t size = 0;  // of a folder: of all listed files below it
   std::int64_t files = 0;
+  std::string title;  // of a markdown file: its first heading, else made from its name
   std::vector<DocsNode> children;
 
   Value to_json() const;

@@ -29,6 +29,7 @@ class Docs : public ::testing::Test {
 
 TEST_F(Docs, the_tree_holds_folders_then_files) {
   folder.write("docs/zeta.md", "1");
+  folder.write("docs/how-to.MD", "---\n# no\n---\n## No\n# How  to pay\n# More\n");
   folder.write("docs/Beta.md", "22");
   folder.write("docs/_kb_index.json", "{}");
   folder.write("docs/beta/x/deep.md", "333");
@@ -41,13 +42,15 @@ TEST_F(Docs, the_tree_holds_folders_then_files) {
   EXPECT_EQ(json_line(docs_tree(docs).to_json()),
             R"({"tree": [)"
             R"({"path": "_archive", "dir": true, "size": 4, "files": 1, "children": [)"
-            "{\"path\": \"_archive/bad\uFFFD.md\", \"dir\": false, \"size\": 4}]}, "
+            "{\"path\": \"_archive/bad\uFFFD.md\", \"dir\": false, \"size\": 4, \"title\": \"Bad\uFFFD\"}]}, "
             R"({"path": "Alpha", "dir": true, "size": 0, "files": 0, "children": []}, )"
             R"({"path": "beta", "dir": true, "size": 3, "files": 1, "children": [)"
             R"({"path": "beta/x", "dir": true, "size": 3, "files": 1, "children": [)"
-            R"({"path": "beta/x/deep.md", "dir": false, "size": 3}]}]}, )"
-            R"({"path": "Beta.md", "dir": false, "size": 2}, {"path": "zeta.md", "dir": false, "size": 1}], )"
-            R"("total": 10, "files": 4, "oversize_hint": 65536})");
+            R"({"path": "beta/x/deep.md", "dir": false, "size": 3, "title": "Deep"}]}]}, )"
+            R"({"path": "Beta.md", "dir": false, "size": 2, "title": "Beta"}, )"
+            R"({"path": "how-to.MD", "dir": false, "size": 40, "title": "How to pay"}, )"
+            R"({"path": "zeta.md", "dir": false, "size": 1, "title": "Zeta"}], )"
+            R"("total": 50, "files": 5, "oversize_hint": 65536})");
   EXPECT_EQ(json_line(docs_tree(folder / "missing").to_json()),
             R"({"tree": [], "total": 0, "files": 0, "oversize_hint": 65536})");
 }

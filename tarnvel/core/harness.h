@@ -105,7 +105,7 @@ struct Launch {
 /// The rule for `Launch::allow` that lets an agent edit the files below `folder`.
 std::string edit_rule(const fs::path& folder);
 
-/// A started agent. It is ended when the last pointer to it goes.
+/// A started agent. It is ended when the last pointer to it goes and, but for Windows, when we are killed.
 class Proc;
 
 /// Never null. `OsError` when the program cannot be started; `ValueError` for an unknown runtime and for a
@@ -136,12 +136,14 @@ Value answer_message(std::string_view question_id, const List& questions, const 
 void close_input(Proc& proc);
 /// Asks the agent to stop, and ends it when it has not within 5 s. Returns at once.
 void stop(Proc& proc);
-/// Ends the agent with all that it started, and waits for that.
+/// Ends the agent and what it started, and waits for that. Only a program that has begun a session of its own
+/// goes on.
 void end(Proc& proc);
 
 struct Outcome {
   int code = -1;
   std::string errors;    // the last 2,000 characters of standard error
+  std::string words;     // the last sentence on standard output that was no record
   bool flooded = false;  // it was ended for printing without measure
 };
 /// Of a process that has `ended`.

@@ -59,6 +59,23 @@ std::string_view below_first_line(std::string_view text) {
   return line_end == std::string_view::npos ? "" : trim_blank_lines(text.substr(line_end + 1));
 }
 
+/// Author and date in the line that may open a Request's text; "" for what it does not tell.
+std::pair<std::string, std::string> origin_of(std::string_view text) {
+  std::string_view line = text.substr(0, text.find('\n'));
+  if (line.starts_with(ON)) return {"", std::string(trim(line.substr(ON.size())))};
+  if (!line.starts_with(BY)) return {};
+  line.remove_prefix(BY.size());
+  const std::string date_mark = std::string(BETWEEN).append(ON);
+  std::size_t date = line.rfind(date_mark);
+  return {std::string(trim(line.substr(0, date))),
+          date == std::string_view::npos ? "" : std::string(trim(line.substr(date + date_mark.size())))};
+}
+
+/// The text without that line.
+std::string_view below_origin(std::string_view text) {
+  return text.starts_with(BY) || text.starts_with(ON) ? below_first_line(text) : text;
+}
+
 /// An address that cannot end the Markdown link around it.
 std::string link_target(std::string_view href) {
   std::string out;
@@ -107,21 +124,29 @@ std::optional<std::string> request_author(std::string_view body) {
   auto found = find_request(body, 0);
   if (!found) return {};
   std::string_view text = below_first_line(body.substr(found->start, found->end - found->start));
-  std::string_view line = text.substr(0, text.find('\n'));
-  if (!line.starts_with(BY)) return {};
-  line.remove_prefix(BY.size());
-  std::string_view author = trim(line.substr(0, line.rfind(std::string(BETWEEN).append(ON))));
+  std::string author = origin_of(text).first;
   if (author.empty() || author == REQUEST_PLACEHOLDER_BY) return {};
-  return std::string(author);
+  return author;
 }
 
 bool still_to_be_written(std::string_view block) {
-  std::string_view text = below_first_line(block);
-  if (text.starts_with(BY) || text.starts_with(ON)) text = below_first_line(text);
+  std::string_view text = below_origin(below_first_line(block));
   std::size_t attachments = find_line(text, ATTACHMENTS);
   std::string_view words = trim(text.substr(0, std::min(attachments, find_line(text, REFERENCES))));
   if (words.empty()) return attachments == std::string_view::npos;
   return words == REQUEST_PLACEHOLDER_TEXT;
+}
+
+std::optional<RequestWords> request_words(std::string_view text) {
+  auto found = find_request(text, body_start(text));
+  if (!found) return {};
+  std::string_view block = text.substr(found->start, found->end - found->start);
+  if (still_to_be_written(block)) return {};
+  std::string_view inner = below_first_line(block);
+  auto [by, on] = origin_of(inner);
+  if (by == REQUEST_PLACEHOLDER_BY) by.clear();
+  if (on == REQUEST_PLACEHOLDER_ON) on.clear();
+  return RequestWords{std::move(by), std::move(on), std::string(trim_right(below_origin(inner)))};
 }
 
 std::string render_request_block(std::string_view by, std::string_view on, std::string_view text,

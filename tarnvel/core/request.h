@@ -40,6 +40,13 @@ bool request_changed(std::string_view old_text, std::string_view new_text);
 std::optional<std::string> request_author(std::string_view body);
 /// Nobody has written the words yet: only the placeholder stands there, or nothing.
 bool still_to_be_written(std::string_view block);
+
+/// A Request's words, with its lists of files, and whose they are; `by` and `on` may be empty.
+struct RequestWords {
+  std::string by, on, text;
+};
+/// Nothing without a Request, and while it is still to be written.
+std::optional<RequestWords> request_words(std::string_view text);
 /// The whole section. Entries of the lists are mappings {`name`, `href`} or texts.
 std::string render_request_block(std::string_view by, std::string_view on, std::string_view text,
                                  const List& attachments = {}, const List& references = {});

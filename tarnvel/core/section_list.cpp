@@ -12,6 +12,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/repository.h"
+#include "tarnvel/core/trackers.h"
 
 namespace tarnvel::scaffold {
 
@@ -32,7 +33,7 @@ const std::string_view TRACKER_TEMPLATE = R"(# {title} — Progress (team tracke
 
 ## Immediate next step
 
-Author this section's first cards (agent discovery proposes them; the manager approves).
+{first_step}
 
 ## Story notes (context the cards depend on)
 
@@ -328,7 +329,8 @@ void check_section_name(std::string_view name) {
 }
 
 std::string _tracker_text(const Section& section) {
-  return fill(TRACKER_TEMPLATE, {{"title", title_of(section)}});
+  return fill(TRACKER_TEMPLATE,
+              {{"title", title_of(section)}, {"first_step", std::string(trackers::FIRST_STEP)}});
 }
 
 std::string _section_entry(const Section& section, std::size_t indent) {

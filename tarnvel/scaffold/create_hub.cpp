@@ -123,13 +123,14 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   files.list_first_last();
 }
 
-/// The number of things taken in.
-int take_in_knowledge(const fs::path& hub, const std::vector<config::KnowledgeEntry>& sources) {
+void take_in_knowledge(const fs::path& hub, const std::vector<config::KnowledgeEntry>& sources,
+                       NewHub& result) {
   std::vector<std::string> paths;
   for (const config::KnowledgeEntry& source : sources) {
-    if (!source.path.empty() && tarnvel::exists(source.path)) paths.push_back(source.path);
+    if (!source.path.empty())
+      (tarnvel::exists(source.path) ? paths : result.not_found).push_back(source.path);
   }
-  return paths.empty() ? 0 : static_cast<int>(sources::ingest(hub, paths).size());
+  if (!paths.empty()) result.ingested = static_cast<int>(sources::ingest(hub, paths).size());
 }
 
 void init_repository(const fs::path& hub) {
@@ -141,7 +142,7 @@ void init_repository(const fs::path& hub) {
 /// What goes wrong does not stop the making of the hub.
 void set_up(const fs::path& hub, const WizardAnswers& a, NewHub& result) {
   try {
-    result.ingested = take_in_knowledge(hub, a.knowledge);
+    take_in_knowledge(hub, a.knowledge, result);
   } catch (const std::exception& error) {
     swallowed("taking in the knowledge sources", error);
   }
@@ -181,6 +182,7 @@ Value NewHub::to_json() const {
               {"pack", pack},
               {"ingested", ingested}};
   if (!replaced.empty()) json.set("replaced", replaced);
+  if (!not_found.empty()) json.set("notFound", not_found);
   return json;
 }
 

@@ -220,7 +220,8 @@ void _run_chat_turn(const std::string& chat_id, const fs::path& hub, const std::
         .resume = chat->session_of(runtime),
         // So that it can write up the card that a person asked for.
         .allow = {harness::edit_rule(hub / "cards")},
-        .line = [&](const std::string& text, bool live) { chat->show_live(live ? text : ""); },
+        .line = [&](const std::string& text, bool live,
+                    const std::string&) { chat->show_live(live ? text : ""); },
         .event = [&](const auto& kind, const auto& text,
                      const Map& fields) { chat->add_event(kind, text, fields); },
         .started = [&](const auto& proc) { chat->attach(proc); }};

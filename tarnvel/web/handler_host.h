@@ -53,6 +53,13 @@ class HandlerHost {
   void _refuse(int status, std::string_view text, const Map& extras = {}) {
     _json(refusal_payload(text, extras), status);
   }
+  /// Answers with the error's payload, which names `field` as the wrong one of the request unless it names
+  /// one itself.
+  void _refuse(const StatusError& error, std::string_view field) {
+    Map payload = error.payload();
+    if (!payload.has("field")) payload.set("field", field);
+    _json(std::move(payload), error.status());
+  }
 
   // Handlers of `JobsAPI` that other classes hand a request on to.
   virtual void _answer(const std::string& lane, const std::string& owner_id, const Map& req,

@@ -43,9 +43,9 @@ class JobRecord {
   std::optional<Time> ended() const;
 
   void set(std::string_view key, Value value);
-  /// Adds to `lines`, on one line of at most 400 characters; a live status line that stands last gives way to
-  /// it. The last 500 are kept.
-  void line(std::string_view text);
+  /// Adds to `lines`, on one line of at most 400 characters, and to `tools` the tool that it tells of, or "".
+  /// A `live` line that stands last gives way to it. The last 500 are kept.
+  void line(std::string_view text, bool live = false, std::string_view tool = {});
   /// Ends the job as "failed", with the error's kind and message as `error`.
   void fail(const std::exception& error);
 
@@ -53,6 +53,7 @@ class JobRecord {
   const Time started_ = wall_now();
   mutable std::mutex mutex_;
   Map fields_;
+  bool last_is_live_ = false;
   std::optional<Time> ended_;
 };
 
@@ -92,12 +93,14 @@ std::string new_job_id();
 /// Runs `runner` on a thread of its own. When none can be started, `record` fails and the error goes on.
 void start_job(JobRecord& record, std::function<void()> runner);
 
-/// For a poll: `ok`, `id`, the fields without `hub` and `message`, the last 12 `lines`. Nothing for an
-/// unknown job and for another hub's. In a table by hub `id` is ignored, and without a record the `status` is
-/// "idle".
+/// For a poll: `ok`, `id`, the fields without `hub` and `message`, the last 12 `lines` with their `tools`,
+/// and the last one's `tool`. Nothing for an unknown job and for another hub's. In a table by hub `id` is
+/// ignored, and without a record the `status` is "idle".
 std::optional<Map> job_view(const JobTable& table, const std::string& id, const fs::path& hub);
-/// {`id`, `table`, `status`, `key`, `subject`, `started`, `ended`} of the hub's running jobs and the last 20
-/// ended ones of each table, newest first. Times are seconds since the epoch; `ended` is null while it runs.
+/// The hub's running jobs, those whose question may still be answered, and the last 20 others of each table,
+/// newest first: {`id`, `table`, `status`, `key` of its card, `words` of the person who asked for it and the
+/// `name` made of them, `asks`, `subject`, `started`, `ended`}, and of a running one its `live` line and the
+/// `tool` in that. Times are seconds since the epoch; `ended` is null while it runs.
 List hub_jobs(const fs::path& hub);
 
 /// Where, for whom and how an agent runs.
@@ -109,7 +112,8 @@ struct RunContext {
   std::string effort = {}, resume = {};
   std::vector<std::string> allow = {};
   // Each of these may be empty. `line` and `event` are also called by who answers a question.
-  std::function<void(const std::string& text, bool live)> line = {};
+  /// For `JobRecord::line`.
+  std::function<void(const std::string& text, bool live, const std::string& tool)> line = {};
   /// `kind` is "text" (a block of the answer), "tool", or one of `questions::OnEvent`.
   std::function<void(const std::string& kind, const std::string& text, const Map& fields)> event = {};
   /// Once the agent has its prompt.

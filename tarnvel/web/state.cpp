@@ -9,6 +9,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
+#include "tarnvel/core/card_history.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/harness.h"
@@ -105,9 +106,10 @@ List card_types_json(const Config& cfg) {
   return types;
 }
 
-std::string next_step(const fs::path& section_dir) {
+std::string next_step(const fs::path& section_dir, bool has_cards) {
   try {
-    return trackers::immediate_next_step(section_dir);
+    std::string step = trackers::immediate_next_step(section_dir);
+    return has_cards && step == trackers::FIRST_STEP ? "" : step;
   } catch (const Error&) {
     return "";  // the cards are worth showing without it
   }
@@ -132,7 +134,7 @@ std::string section_json(const Config& cfg, const cards::SectionCards& section,
   const auto title = cfg.section_titles.find(section.section);
   return around_list({{"name", section.section},
                       {"title", title == cfg.section_titles.end() ? section.section : title->second},
-                      {"next", next_step(cfg.cards / section.section)}},
+                      {"next", next_step(cfg.cards / section.section, !section.cards.empty())}},
                      "cards", shown,
                      {{"tree", to_json(hierarchy::build_section(cfg, section.section, section.cards))},
                       {"stats", to_json(schedule::stats_of(counted))}});
@@ -155,6 +157,28 @@ std::vector<std::string> sections_json(const Config& cfg, cards::Sections sectio
     json[i] = section_json(cfg, std::exchange(sections[i], {}), std::exchange(shown[i], {}));
   });
   return json;
+}
+
+/// The keys of the cards that were decided about or handed over since yesterday, by what came last.
+Value recent_json(const Config& cfg, const cards::Sections& sections) {
+  static constexpr std::pair<std::string_view, std::string_view> EVENTS[] = {
+      {"done", "accepted"}, {"revise", "sentBack"}, {"totest", "handedOver"}};
+  const Date yesterday = add_days(cfg.today(), -1);
+  Map recent = {{"since", date_text(yesterday)}};
+  for (const auto& [stage, event] : EVENTS) recent.set(event, List());
+  for (const cards::SectionCards& section : sections) {
+    for (const cards::CardRecord& card : section.cards) {
+      for (std::size_t i = card.node ? 0 : card.history.size();
+           i-- > 0 && card.history[i].first >= yesterday;) {
+        const auto event = std::ranges::find(EVENTS, card.history[i].second,
+                                             &std::pair<std::string_view, std::string_view>::first);
+        if (event == std::end(EVENTS)) continue;
+        recent[event->second].push_back(card.key);
+        break;
+      }
+    }
+  }
+  return recent;
 }
 
 }  // namespace
@@ -180,6 +204,11 @@ Value _card_json(const Config& cfg, const cards::CardRecord& card) {
   json["path"] = std::move(path);
   json["statusName"] = cfg.status_name(card.status, card.type);
   if (card.node) json["tierLabel"] = cfg.tier_label(card.type);
+  if (card.bucket == "totest" && !card.node) {
+    card_history::HandOver hand_over = card_history::hand_over(cfg, card);
+    json["since"] = std::move(hand_over.since);
+    json["by"] = std::move(hand_over.by);
+  }
   return json;
 }
 
@@ -272,11 +301,13 @@ std::string board_json(const Config& cfg) {
   };
   List repos;
   for (const config::CodeRepo& repo : cfg.code_repos) repos.push_back(repo.id);
+  const Value recent = recent_json(cfg, sections);
   return around_list(settings, "sections", sections_json(cfg, std::move(sections)),
                      {{"skipped", std::move(left_out)},
                       {"warnings", std::move(warnings)},
                       {"unshared", git->unshared ? git->unshared->to_json() : Value()},
-                      {"repos", repos}});
+                      {"repos", repos},
+                      {"recent", recent}});
 }
 
 }  // namespace tarnvel::state

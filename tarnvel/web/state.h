@@ -21,7 +21,8 @@ Choice _engine_of(const Map& req);
 /// The level in `effort`, lower-cased; "none" is no choice. Not ok: the text says so.
 Choice _effort_of(const Map& req);
 
-/// The card's record with `section`, `statusName` and, for a node, `tierLabel`; `path` counts from the hub.
+/// The card's record with `section`, `statusName` and, for a node, `tierLabel`; `path` counts from the hub. A
+/// card in review has `since` and `by`: when it was handed over, and who did.
 Value _card_json(const config::Config& cfg, const cards::CardRecord& card);
 
 /// The pack's custom fields {`id`, `label`, `type`, `options` of a select, `required`, `writable`}: those of
@@ -37,7 +38,8 @@ std::vector<std::string> _missing_evidence(const List& manifest, const Map& valu
 /// that are not known yet are asked for in the background.
 Value engines_json();
 
-/// The whole first load of the board: the hub's settings, and every card without its body. As JSON text,
+/// The whole first load of the board: the hub's settings, every card without its body, and what has become of
+/// cards since yesterday. As JSON text,
 /// which for a large hub takes a fraction of the time and memory of a `Value`.
 std::string board_json(const config::Config& cfg);
 

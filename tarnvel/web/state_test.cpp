@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/base/json.h"
+#include "tarnvel/core/trackers.h"
 #include "tests/support/agent.h"
 #include "tests/support/folder.h"
 
@@ -121,6 +122,36 @@ TEST_F(State, the_board_has_every_card_and_tells_what_it_left_out) {
   EXPECT_EQ(json_line(board.get("types").get("probe").get("next")), R"({"Waiting": ["Taken"]})");
   EXPECT_EQ(json_line(board.get("cardTypes")), R"([{"id": "step", "name": "Step", "leaf": true}, )"
                                                R"({"id": "probe", "name": "A Probe", "leaf": false}])");
+}
+
+TEST_F(State, the_board_tells_who_handed_a_card_over_and_what_was_decided_since_yesterday) {
+  const auto write = [&](const std::string& key, const std::string& status,
+                         const std::vector<std::string>& log) {
+    std::string lines;
+    int days_ago = static_cast<int>(log.size()) - 1;
+    for (const std::string& entry : log) {
+      const Date day = add_days(cfg().today(), -days_ago--);
+      lines += "- _" + date_text(day) + " — " + entry + "_\n";
+    }
+    hub.write_card("shop/" + key + ".md", "key: " + key + ", status: " + status,
+                   "\n## Progress log\n" + lines);
+  };
+  hub.write("tarnvel.yml", "project: {id: p}\n");
+  hub.write("cards/shop/_progress.md",
+            "## Immediate next step\n\n" + std::string(trackers::FIRST_STEP) + "\n");
+  write("K-1", "To Test", {"→ **Revise** by ines: no", "→ **To Test** by mira"});
+  write("K-2", "Done", {"ACCEPTED → **Done** by ines (live board)", "looked at", "again"});
+  write("K-3", "In Progress", {"→ **Revise** by ines: no", "→ **In Progress** by mira"});
+  write("K-4", "Done", {"ACCEPTED → **Done** by ines (live board)"});
+  const Value board = json_parse(board_json(cfg()));
+  const List& cards = board.get("sections").list().at(0).get("cards").list();
+  EXPECT_EQ(board.get("sections").list().at(0).get("next"), "");
+  EXPECT_EQ(cards.at(0).get("since"), date_text(cfg().today()));
+  EXPECT_EQ(cards.at(0).get("by"), "mira");
+  EXPECT_FALSE(cards.at(1).map().has("since"));
+  Map recent = board.get("recent").map();
+  recent.erase("since");
+  EXPECT_EQ(json_line(recent), R"({"accepted": ["K-4"], "sentBack": ["K-3"], "handedOver": ["K-1"]})");
 }
 
 TEST(Engines, get_their_models_in_the_background) {

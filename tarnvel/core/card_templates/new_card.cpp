@@ -116,11 +116,8 @@ std::string checklist(const std::vector<std::string>& items) {
 std::vector<std::pair<std::string, std::string>> sections_of(const packs::PackCardType& type) {
   std::vector<std::pair<std::string, std::string>> parts;
   if (!type.ready.empty()) parts.emplace_back("🟢 Ready when", checklist(type.ready));
-  for (const packs::BodySection& part : type.body_sections) {
-    std::string& text = parts.emplace_back(part.title, "").second;
-    if (!part.required) text += "_Optional — delete this section if unused._\n";
-    if (!trim(part.hint).empty()) text += "<" + std::string(trim(part.hint)) + ">\n";
-  }
+  for (const packs::BodySection& part : type.body_sections)
+    parts.emplace_back(part.title, section_hint(part));
   if (!type.done.empty()) parts.emplace_back("✅ Done when", checklist(type.done));
   return parts;
 }
@@ -149,6 +146,13 @@ std::string pack_card_text(const Config& cfg, const Titles& titles, const CardOp
 }
 
 }  // namespace
+
+std::string section_hint(const packs::BodySection& section) {
+  std::string hint;
+  if (!section.required) hint += "_Optional — delete this section if unused._\n";
+  if (!trim(section.hint).empty()) hint += "<" + std::string(trim(section.hint)) + ">\n";
+  return hint;
+}
 
 const packs::PackCardType* _card_type(const Config& cfg, std::string_view id) {
   if (!cfg.pack) return nullptr;

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+
+#include "tarnvel/core/packs.h"
 
 /// The texts of new cards, with `{name}` places to be filled. A name that ends in `_y` takes a YAML value,
 /// the same name without it the plain text.
@@ -23,5 +26,8 @@ extern const std::string_view FUNCTIONAL_MOCKUPS_HINT;
 extern const std::string_view REQUEST_BANNER_RULE;
 /// Stands in its place on a node that an agent proposes.
 extern const std::string_view AGENT_AUTHORED_NOTE;
+
+/// What a new card of a pack says in that section; whole lines, or nothing.
+std::string section_hint(const packs::BodySection& section);
 
 }  // namespace tarnvel::playbooks

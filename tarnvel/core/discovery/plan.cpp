@@ -1,14 +1,19 @@
 #include <algorithm>
 #include <mutex>
 
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/core/discovery/shared.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/section_list.h"
+#include "tarnvel/core/sources.h"
 
 namespace tarnvel::discovery {
 namespace {
 
 constexpr std::string_view PROPOSAL = "proposal.json";
+/// What the manager wrote when the hub was made.
+constexpr std::string_view FIRST_WORDS = "docs/requirements-inbox.md";
 
 /// The brief's files, absolute.
 std::vector<fs::path> attachments_of(const fs::path& hub, const Brief& brief) {
@@ -23,6 +28,15 @@ std::vector<fs::path> attachments_of(const fs::path& hub, const Brief& brief) {
   for (const std::string& rel : brief.source_rels) files.push_back(resolve(hub / rel));
   for (const std::string& path : brief.source_paths) files.push_back(resolve(path));
   return files;
+}
+
+/// The text below the heading and the quotation with which the file tells what it is.
+std::string below_introduction(std::string_view text) {
+  const auto drop_line = [&] { text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1); };
+  if (text.starts_with("# ")) drop_line();
+  text = trim_blank_lines(text);
+  while (text.starts_with('>')) drop_line();
+  return std::string(trim_blank_lines(text));
 }
 
 Map planned_section(const std::string& name, const std::string& title, const List& cards = {}) {
@@ -100,6 +114,24 @@ Map discover(const fs::path& hub, const Brief& brief, bool text_only, const Agen
 }
 
 Map proposal(const fs::path& hub) { return _load(hub, PROPOSAL); }
+
+Map words_to_plan(const fs::path& hub) {
+  const Map last = proposal(hub);
+  Map words = {{"requirement", ""}, {"attachments", List()}};
+  if (last.get("status") == "approved") return words;
+
+  const fs::path inbox = hub / FIRST_WORDS;
+  words.set("requirement", !last.empty()    ? last.get("requirement")
+                           : is_file(inbox) ? below_introduction(read_text(inbox, {.lossy = true}))
+                                            : "");
+  List& attachments = words["attachments"].make_list();
+  for (const sources::SourceFile& source : sources::list_sources(hub)) {
+    const bool listed_alone = source.exists && source.dir_root.empty();
+    if (last.empty() ? listed_alone : contains(last.get("attachments").list(), Value(source.rel)))
+      attachments.push_back(source.rel);
+  }
+  return words;
+}
 
 Map stamp_plan(const fs::path& hub, const Value& plan, const std::string& actor) {
   if (!validate_shape(plan)) throw ValueError("plan must be a valid {sections:[...]} skeleton");

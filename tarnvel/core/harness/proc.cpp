@@ -15,6 +15,7 @@ namespace {
 
 constexpr double WRITE_WAIT_S = 5, STOP_WAIT_S = 5, END_GRACE_S = 3;
 constexpr std::size_t ERRORS_KEPT = 2000;
+constexpr std::size_t LONGEST_WORDS = 500;  // bytes
 constexpr std::size_t EVENTS_QUEUED = 256;
 /// A flood is so much output that is unread or means nothing, or so much in all. A single line can hold a few
 /// megabytes of pictures.
@@ -36,6 +37,15 @@ void tell_tap(Hook Tap::*member, const Proc& proc, const Payload& payload) {
   }
 }
 
+/// Its input ends with us, however we end, and then it ends the agent's process group.
+constexpr const char* WATCH = R"(read -r _; kill -s TERM -- "-$0"; sleep 3; kill -s KILL -- "-$0")";
+
+std::unique_ptr<Child> watch_over(const Child& agent) {
+  if (HOST_STYLE == Style::WINDOWS) return nullptr;
+  const std::vector<std::string> argv = {"/bin/sh", "-c", WATCH, std::to_string(agent.pid())};
+  return std::make_unique<Child>(argv);
+}
+
 bool is_session_id(std::string_view id) {
   static const Pattern pattern(R"([A-Za-z0-9][A-Za-z0-9-]{0,63}\z)");
   return pattern.match_at(id).has_value();
@@ -49,7 +59,7 @@ class Proc : public std::enable_shared_from_this<Proc> {
  public:
   Proc(const Runtime& kind, std::unique_ptr<Dialect> speech, const std::vector<std::string>& argv,
        const RunOptions& options)
-      : runtime(kind), dialect(std::move(speech)), child(argv, options) {}
+      : runtime(kind), dialect(std::move(speech)), child(argv, options), watcher(watch_over(child)) {}
 
   /// The body of the thread that turns the output into events.
   void pump();
@@ -65,6 +75,7 @@ class Proc : public std::enable_shared_from_this<Proc> {
   const Runtime& runtime;
   const std::unique_ptr<Dialect> dialect;
   Child child;
+  const std::unique_ptr<Child> watcher;
   std::atomic<bool> stopping = false, flooded = false;
 
   std::mutex mutex;  // of all below
@@ -72,9 +83,12 @@ class Proc : public std::enable_shared_from_this<Proc> {
   std::deque<AgentEvent> queue;
   std::set<std::string> withdrawn;
   bool more_turns = false, output_over = false, abandoned = false;
+  std::string words;
 
  private:
   void read_output();
+  /// Keeps what the program says to people, in place of its records.
+  void hear(std::string_view line);
   void take(Reading reading);
 };
 
@@ -94,6 +108,7 @@ void Proc::read_output() {
   std::uint64_t total = 0, noise = 0;
   while (auto line = child.read_line()) {
     const std::size_t size = line->size() + 1;
+    hear(*line);
     Reading reading = dialect->read(record_of(std::move(*line)));
     total += size;
     noise = reading.events.empty() ? noise + size : 0;
@@ -106,6 +121,19 @@ void Proc::read_output() {
   }
   flooded = child.flooded();
   take(dialect->finish());
+}
+
+void Proc::hear(std::string_view line) {
+  line = trim(line);
+  // A sentence, no record and no noise.
+  if (line.starts_with('{') || line.size() > LONGEST_WORDS || line.find(' ') == line.npos ||
+      !valid_utf8(line))
+    return;
+  for (std::size_t pos = 0; pos < line.size();) {
+    if (!is_printable(next_char(line, pos))) return;
+  }
+  const std::lock_guard lock(mutex);
+  words = line;
 }
 
 void Proc::take(Reading reading) {
@@ -211,8 +239,10 @@ void stop(Proc& proc) {
 void end(Proc& proc) { proc.child.end_tree(END_GRACE_S); }
 
 Outcome outcome(Proc& proc) {
+  const std::lock_guard lock(proc.mutex);
   return {.code = proc.child.wait(0).value_or(-1),
           .errors = std::string(last(decode_lossy(proc.child.error_output()), ERRORS_KEPT)),
+          .words = proc.words,
           .flooded = proc.flooded};
 }
 

@@ -107,6 +107,11 @@ Answered answer_late(const std::string& lane, const std::string& owner_id, const
 
 // These take no lock.
 
+/// A view's questions in the one form in which a page draws them: {`key` under which the answer is sent,
+/// `header`, `question`, `multiSelect`, `options` [{`label`, `description`}]}. Agents leave things out, and
+/// send options as plain texts.
+List drawable(const List& questions);
+
 /// Tests `answers`, as a request carried them, against the offered options; a refusal has the status 400.
 Answered validate(const List& questions, const Value& answers);
 /// "❓ question for you: Storage — Which database? (Postgres · SQLite)"

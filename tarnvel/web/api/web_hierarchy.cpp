@@ -4,7 +4,9 @@
 #include <mutex>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/number.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/nodes.h"
 #include "tarnvel/core/request.h"
@@ -83,10 +85,50 @@ Map make_node(const Config& cfg, const Map& req, const nodes::Author& author, bo
   }
 }
 
+/// A card that a person makes by hand and that belongs to no story.
+struct LooseCard {
+  LooseCard(const Config& cfg, const Value& entry) {
+    options.task = trimmed_text(entry.get("title"));
+    if (options.task.empty()) throw nodes::_refuse(400, "a title is required", "cards");
+    const std::string type = trimmed_text(entry.get("type"), cfg.hierarchy_leaf);
+    options.card_type = playbooks::_card_type(cfg, type);
+    if (truthy(entry.get("type")) && !options.card_type)
+      throw nodes::_refuse(400, "this hub has no cards of type " + literal(type), "cards");
+    if (!truthy(entry.get("hours"))) return;
+    const double hours = parse_finite(text_form(entry.get("hours"))).value_or(0);
+    if (hours <= 0) throw nodes::_refuse(400, "hours must be a number above 0", "cards");
+    options.hours = clamp(hours, cfg.est_min, cfg.est_max);
+  }
+
+  playbooks::CardOptions options;
+};
+
+Map add_to_section(const Config& cfg, const std::string& name, const List& entries,
+                   const nodes::Author& author) {
+  std::string section;
+  try {
+    section = playbooks::section_folder(cfg, name);
+  } catch (const ValueError& error) {
+    throw nodes::_refuse(400, error.message(), "section");
+  }
+  std::vector<LooseCard> cards;
+  for (const Value& entry : entries) cards.emplace_back(cfg, entry);
+  nodes::Keys keys(cfg, nodes::taken_keys(cfg));
+  List created;
+  for (LooseCard& card : cards) {
+    card.options.card_dir_override = cfg.cards / section;
+    const fs::path file = playbooks::card_new(cfg, keys.next(), section, "", card.options);
+    nodes::_stamp_log(file, "created by " + author.actor, author.today);
+    created.push_back(upper(file.stem().string()));
+  }
+  return {{"created", created}, {"section", section}};
+}
+
 Map break_down(const Config& cfg, const Map& req, const nodes::Author& author) {
-  const std::string story = key_of(req.get("story"));
+  const std::string story = key_of(req.get("story")), section = trimmed_text(req.get("section"));
   const Value& cards = req.get("cards");
   if (truthy(cards) && !cards.is_list()) throw nodes::_refuse(400, "cards must be a list", "cards");
+  if (story.empty() && !section.empty()) return add_to_section(cfg, section, cards.list(), author);
   List created;
   for (const fs::path& card : nodes::breakdown(cfg, story, cards.list(), author)) {
     created.push_back(upper(card.stem().string()));

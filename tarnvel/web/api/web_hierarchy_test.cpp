@@ -66,6 +66,20 @@ TEST_F(Hierarchy, takes_a_story_from_its_request_to_its_end) {
       "cards/shop/money/pay-now/s-3.md");
 }
 
+TEST_F(Hierarchy, a_card_without_a_story_lies_in_its_section) {
+  const auto add = [&](const std::string& card) {
+    return shown(
+        post(R"({"action": "breakdown", "section": "shop", "actor": "ada", "cards": [)" + card + "]}"));
+  };
+  EXPECT_EQ(add(R"({"title": "Sweep", "hours": "2"})"),
+            R"(200 {"ok": true, "created": ["S-1"], "section": "shop"})");
+  EXPECT_THAT(hub.read("cards/shop/s-1.md"),
+              AllOf(HasSubstr("estimateHours: 2.0"), HasSubstr("created by ada")));
+  EXPECT_THAT(add(R"({"title": " "})"), HasSubstr(R"("error": "a title is required", "field": "cards")"));
+  EXPECT_THAT(add(R"({"title": "A"}, {"title": "B", "type": "odd"})"), HasSubstr("no cards of type 'odd'"));
+  EXPECT_EQ(hub.read("cards/shop/s-2.md"), "");
+}
+
 TEST_F(Hierarchy, a_story_that_is_filed_anew_during_a_job_keeps_its_new_words) {
   const std::string file =
       R"({"action": "node", "type": "story", "key": "S-1", "section": "shop", "title": )";

@@ -48,7 +48,8 @@ class JobsAPI : public virtual server::HandlerHost {
   void _agent_answer(const fs::path& hub, const std::string& job_id, const Map& req);
   void _late_agent_answer(const fs::path& hub, const std::string& job_id, const jobs::JobRecord& job,
                           const Map& req);
-  /// Hands `message` to the agent, or to the hub's inbox.
+  /// Hands `message` to the agent, or to the hub's inbox. `key` names the card that it is about, `words` are
+  /// the person's own.
   void _start_agent(const fs::path& hub, const Map& req);
 
   /// Builds the knowledge base; with `source_rels` from these inputs only.

@@ -22,7 +22,7 @@ void LabelsAPI::_labels_post(const fs::path& hub, const Map& req) {
       return _refuse(400, "unknown action " + literal(action));
     }
   } catch (const labels::LabelsError& error) {
-    return _json(error.payload(), error.status());
+    return _refuse(error, action == "rename" && error.status() != 404 ? "to" : "name");
   }
   if (truthy(out.get("changed"))) jobs::_rebuild_async(hub);
   out.make_map().merge(labels::labels_model(hub).map());

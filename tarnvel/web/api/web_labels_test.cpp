@@ -22,7 +22,7 @@ TEST(LabelsHandler, answers_a_change_with_the_labels_as_they_are_now) {
 
   EXPECT_THAT(post(R"({"action": "add", "name": "api"})"), HasSubstr(R"("changed": false)"));
   EXPECT_EQ(post(R"({"action": "add", "name": "API"})"),
-            R"(409 {"ok": false, "error": "label 'api' already exists"})");
+            R"(409 {"ok": false, "error": "label 'api' already exists", "field": "name"})");
   EXPECT_EQ(post("{}"), R"(400 {"ok": false, "error": "unknown action ''"})");
   EXPECT_FALSE(hub.rebuilt());
 

@@ -21,6 +21,24 @@ using release::ReleaseError;
 constexpr std::string_view NO_AGENT =
     "no agent available on this machine — the writer needs a local agent or a connected runner";
 
+/// A refusal for what stands in one field of the request.
+class FieldError : public ReleaseError {
+ public:
+  FieldError(std::string_view field, const std::string& text) : ReleaseError(text), field_(field) {}
+  const std::string& field() const noexcept { return field_; }
+
+ private:
+  std::string field_;
+};
+
+std::string checked_tag(std::string_view tag) {
+  try {
+    return release::valid_tag(tag);
+  } catch (const ReleaseError& error) {
+    throw FieldError("tag", error.message());
+  }
+}
+
 /// A text that is written for a release: how the page offers it, and who keeps its draft.
 struct Output {
   std::string_view id, label, note;
@@ -114,7 +132,9 @@ void answer(server::HandlerHost& host, const fs::path& hub, const std::function<
     const auto is_said = [&](std::string_view word) {
       return error.message().find(word) != std::string::npos;
     };
-    host._refuse(std::ranges::any_of(conflicts, is_said) ? 409 : 400, error.what());
+    const auto* wrong = dynamic_cast<const FieldError*>(&error);
+    host._refuse(std::ranges::any_of(conflicts, is_said) ? 409 : 400, error.what(),
+                 wrong ? Map{{"field", wrong->field()}} : Map());
   }
 }
 
@@ -148,7 +168,7 @@ std::optional<Date> _d(const Value& raw, std::string_view flag) {
   const std::string text = trimmed_text(raw);
   if (text.empty()) return std::nullopt;
   if (const std::optional<Date> date = parse_date(text)) return date;
-  throw ReleaseError(std::string(flag) + " must be a YYYY-MM-DD date (got " + literal(text) + ")");
+  throw FieldError(flag, std::string(flag) + " must be a YYYY-MM-DD date (got " + literal(text) + ")");
 }
 
 Map release_index(const Config& cfg) {
@@ -179,7 +199,7 @@ Map release_scope_preview(const Config& cfg, const Map& req, const std::string& 
 
 Map release_write_prepare(const Config& cfg, std::string_view given_tag, const Map& req,
                           const std::string& actor, std::string_view output_id) {
-  const std::string tag = release::valid_tag(given_tag);
+  const std::string tag = checked_tag(given_tag);
   const bool is_guide = output_id == GUIDE.id;
   const Output& output = is_guide ? GUIDE : NOTE;
 
@@ -264,7 +284,8 @@ void ReleaseAPI::_release_write(const fs::path& hub, const std::string& tag, con
   const std::string output(trim(field_text(req.get("output"), NOTE.id)));
   if (!contains(release::OUTPUTS, output)) {
     const std::vector<std::string> offered(release::OUTPUTS.begin(), release::OUTPUTS.end());
-    return _refuse(400, "unknown output '" + output + "' — one of: " + join(offered, ", "));
+    return _refuse(400, "unknown output '" + output + "' — one of: " + join(offered, ", "),
+                   {{"field", "output"}});
   }
   const auto choice = web_jobs::_choose_run(*this, web_jobs::_engine_field(req), req);
   if (!choice) return;
@@ -289,7 +310,9 @@ void ReleaseAPI::_release_job(const fs::path& hub, const std::string& job_id) {
             {"lines", job->get("lines").list()},
             {"note", field_text(job->get("note"), job->get("key").text())},
             {"tag", job->get("tag").text()},
-            {"error", job->get("error").text()}});
+            {"error", job->get("error").text()},
+            {"tools", job->get("tools")},
+            {"tool", job->get("tool")}});
 }
 
 }  // namespace tarnvel::web_release

@@ -23,7 +23,9 @@ using ::testing::Not;
 using testing::shown;
 using Api = testing::Handlers<ReleaseAPI, testing::EchoedJobs>;
 
-std::string refused(int status, std::string_view text) { return shown({status, refusal_payload(text)}); }
+std::string refused(int status, std::string_view text, std::string_view field = "") {
+  return shown({status, refusal_payload(text, field.empty() ? Map() : Map{{"field", field}})});
+}
 
 class ReleasePage : public ::testing::Test {
  protected:
@@ -75,7 +77,7 @@ TEST(ReleaseDates, AreReadInEveryIsoForm) {
 TEST_F(ReleasePage, RefusalsWriteNothing) {
   const std::string bad_tag = "bad release tag '../x' — use letters, digits, dots, hyphens and underscores";
   EXPECT_EQ(shown(scope(R"({"since": "soon", "until": "never"})")),
-            refused(400, "since must be a YYYY-MM-DD date (got 'soon')"));
+            refused(400, "since must be a YYYY-MM-DD date (got 'soon')", "since"));
   EXPECT_EQ(shown(scope(R"({"tag": "../x"})")), refused(400, bad_tag));
   EXPECT_EQ(shown(scope(R"({"tag": "v1"})")), refused(400, "unknown release v1"));
   EXPECT_EQ(shown(publish("../x")), refused(400, bad_tag));
@@ -83,8 +85,9 @@ TEST_F(ReleasePage, RefusalsWriteNothing) {
       shown(Api::call(&ReleaseAPI::_release_guide_publish, hub, "../x", body(R"({"deploy_date": "x"})"))),
       refused(400, bad_tag));
   EXPECT_EQ(shown(write("v1", R"({"output": " ", "engine": "a b"})")),
-            refused(400, "unknown output '' — one of: release-note, user-guide"));
-  EXPECT_EQ(shown(write("v1", R"({"engine": "a b", "effort": "x"})")), refused(400, "bad engine name"));
+            refused(400, "unknown output '' — one of: release-note, user-guide", "output"));
+  EXPECT_EQ(shown(write("v1", R"({"engine": "a b", "effort": "x"})")),
+            refused(400, "bad engine name", "model"));
   {
     const testing::NoAgent none;
     EXPECT_EQ(shown(write("v1")), refused(409,
@@ -92,9 +95,9 @@ TEST_F(ReleasePage, RefusalsWriteNothing) {
                                           "agent or a connected runner"));
   }
   const testing::FakeAgent agent;
-  EXPECT_EQ(shown(write("../x")), refused(400, bad_tag));
+  EXPECT_EQ(shown(write("../x")), refused(400, bad_tag, "tag"));
   EXPECT_EQ(shown(write("v1", R"({"deploy_date": "b", "until": "a"})")),
-            refused(400, "until must be a YYYY-MM-DD date (got 'a')"));
+            refused(400, "until must be a YYYY-MM-DD date (got 'a')", "until"));
   EXPECT_EQ(shown(Api::call(&ReleaseAPI::_release_job, hub, "x")), R"(404 {"error": "unknown job"})");
   EXPECT_THAT(list_names(hub), ::testing::ElementsAre("cards", "tarnvel.yml"));
 }
@@ -116,7 +119,7 @@ TEST_F(ReleasePage, AScopeIsPreviewedThenEditedUntilItIsPublished) {
   EXPECT_EQ(edit(R"("include": ["S-1"], "title": null, "kind": [1])"),
             R"([false, 2, "Spring", "2025-03-09"])");
   EXPECT_EQ(edit(R"("exclude": [{"key": "S-2"}], "deploy_date": "x")"),
-            refused(400, "deploy_date must be a YYYY-MM-DD date (got 'x')"));
+            refused(400, "deploy_date must be a YYYY-MM-DD date (got 'x')", "deploy_date"));
   EXPECT_EQ(edit(R"("title": "", "deploy_date": "")"), R"([true, 2, "v1", null])");
   EXPECT_EQ(edit(R"("exclude": [{"key": "S-2"}], "user_facing": {"s-1": false})"),
             R"([true, 1, "v1", null])");
@@ -145,7 +148,8 @@ TEST_F(ReleasePage, EditsAtTheSameMomentAreAllKept) {
 }
 
 TEST_F(ReleasePage, TheWriterGetsADraftThatNobodyElseWorksOn) {
-  const testing::FakeAgent agent({{{"say", "Written."}}});
+  const testing::FakeAgent agent(
+      {{{"run", "sed -zi 's/<[^<>]*>/Words/g' '" + note.parent_path().string() + "'/*.md"}}});
   Reply started = write(" v1 ", R"({"exclude": [{"key": "S-2"}]})");
   EXPECT_EQ(shown(started),
             R"(200 {"ok": true, "job": ")" + started.payload.get("job").text() +

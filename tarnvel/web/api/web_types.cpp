@@ -22,7 +22,9 @@ void TypeVocabAPI::_task_types_post(const fs::path& hub, const Map& req) {
       return _refuse(400, "unknown action " + literal(action));
     }
   } catch (const type_vocab::TypeVocabError& error) {
-    return _json(error.payload(), error.status());
+    const bool for_target = error.payload().has("types");
+    const bool for_new_name = action == "rename" && error.status() != 404;
+    return _refuse(error, for_target ? "migrate_to" : for_new_name ? "to" : "name");
   }
   if (change.changed) jobs::_rebuild_async(hub);
   Value out = to_json(change);

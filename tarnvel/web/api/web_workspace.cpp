@@ -25,7 +25,8 @@ void WorkspaceAPI::_workspace_post(const fs::path& hub, const Map& req) {
   const std::string ide = folded(field_text(req.get("ide"), "vscode"));
   const auto generator = std::ranges::find(WORKSPACE_GENERATORS, ide, &WorkspaceGenerator::ide);
   if (generator == WORKSPACE_GENERATORS.end()) {
-    return _refuse(400, "no workspace generator for '" + ide + "' — this engine offers: " + offered_ides());
+    return _refuse(400, "no workspace generator for '" + ide + "' — this engine offers: " + offered_ides(),
+                   {{"field", "ide"}});
   }
   const config::Config cfg = config::load_config(hub);
   const playbooks::WorkspaceOutcome outcome = generator->write(cfg, std::nullopt);

@@ -33,7 +33,7 @@ TEST(WorkspaceHandler, writes_the_project_and_tells_why_it_stays_closed) {
   EXPECT_EQ(
       shown(post({{"ide", "ed"}})),
       R"(400 {"ok": false, "error": "no workspace generator for 'ed' — this engine offers: cursor, intellij, )"
-      R"(pycharm, rider, vscode, windsurf"})");
+      R"(pycharm, rider, vscode, windsurf", "field": "ide"})");
 }
 
 }  // namespace

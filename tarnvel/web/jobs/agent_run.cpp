@@ -77,7 +77,7 @@ class Supervisor {
     while (!harness::ended(proc_)) {
       const std::optional<AgentEvent> event = harness::next(proc_, BEAT_S);
       const auto live = event ? status_.on_event(*event) : status_.beat();
-      if (live && context_.line) context_.line(*live, true);
+      if (live && context_.line) context_.line(*live, true, "");
       if (event) handle(*event);
       if (stopped_for_.empty()) check_limits();
     }
@@ -104,9 +104,11 @@ class Supervisor {
       handle_text(event);
     } else if (event.kind == Kind::TOOL_USE && event.parent.empty()) {
       ++shown_events_;
-      tell_("tool", tool_line(event, context_.hub), {});
+      // What it said before its last step does not explain a question.
+      preface_.clear();
+      tell_("tool", tool_line(event, context_.hub), {{"tool", event.tool}});
     } else if (event.kind == Kind::FAULT && context_.line) {
-      context_.line("⚠ " + event.text, false);
+      context_.line("⚠ " + event.text, false, "");
     }
   }
 
@@ -115,7 +117,7 @@ class Supervisor {
     ++shown_events_;
     shown_bytes_ += event.text.size();
     // On one line nobody can tell code from words any more.
-    if (context_.line) context_.line(no_code_ ? redact::strip_code(event.text).text : event.text, false);
+    if (context_.line) context_.line(no_code_ ? redact::strip_code(event.text).text : event.text, false, "");
     if (!event.parent.empty()) return;
     if (context_.event) context_.event("text", event.text, {});
     preface_ += event.text + "\n\n";
@@ -142,6 +144,7 @@ class Supervisor {
     // One line of them alone cannot be told to be no code.
     const std::vector<std::string_view> errors = lines_any(no_code_ ? "" : trim(outcome.errors));
     if (!errors.empty()) return std::string(trim(errors.back()));
+    if (!outcome.words.empty()) return outcome.words;
     return "the agent ended without an answer (exit " + std::to_string(outcome.code) + ")";
   }
 
@@ -154,7 +157,7 @@ class Supervisor {
   /// Also called on the threads that answer and expire questions.
   const questions::OnEvent tell_ = [this](const std::string& kind, const std::string& text,
                                           const Map& fields) {
-    if (context_.line) context_.line(text, false);
+    if (context_.line) context_.line(text, false, kind == "tool" ? fields.get("tool").text() : "");
     if (context_.event) context_.event(kind, text, fields);
   };
 

@@ -41,11 +41,14 @@ class AgentRun : public ::testing::Test {
                         .lane = "agent",
                         .owner = new_job_id(),
                         .exe = agent.exe(),
-                        .line = [this](const std::string& text, bool) { record.line(text); }};
+                        .line = [this](const std::string& text, bool live, const std::string& tool) {
+                          record.line(text, live, tool);
+                        }};
 };
 
 TEST_F(AgentRun, shows_the_work_passes_the_question_on_and_refuses_all_else) {
-  agent.plan({{{"write", (folder / "hub/note.md").string()}, {"text", "x"}},
+  agent.plan({{{"say", "Let me look."}},
+              {{"write", (folder / "hub/note.md").string()}, {"text", "x"}},
               {{"run", "pwd"}},
               {{"permit", "WebFetch"}},
               {{"say", "Two ways."}},
@@ -66,10 +69,11 @@ TEST_F(AgentRun, shows_the_work_passes_the_question_on_and_refuses_all_else) {
   std::vector<std::string> lines;
   const Value kept = record.get("lines");
   for (const Value& line : kept.list()) lines.push_back(line.text());
-  EXPECT_THAT(lines, ElementsAre("▸ Write note.md", "▸ Bash pwd", "▸ WebFetch",
+  EXPECT_THAT(lines, ElementsAre("Let me look.", "▸ Write note.md", "▸ Bash pwd", "▸ WebFetch",
                                  "⚠ WebFetch refused — this run passes only questions to a person",
                                  "Two ways.", "❓ question for you: Which database? (Postgres · SQLite)",
                                  "💬 answered by ana: SQLite", "Built it."));
+  EXPECT_EQ(json_line(record.get("tools")), R"(["", "Write", "Bash", "WebFetch", "", "", "", "", ""])");
   EXPECT_THAT(agent.log(), HasSubstr((folder / "app").string() + R"(", "--model=opus"])"));
   EXPECT_THAT(agent.log(), HasSubstr(std::string(R"(AGENTS.md.\n\n)") + questions::RULE + R"(\n\nGo")"));
   EXPECT_THAT(agent.log(), HasSubstr("ran 0 '" + folder.path().string() + "\\n'"));
@@ -91,6 +95,7 @@ TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) 
       {"kill -SEGV $$", "the agent ended without an answer (exit 139)"},
       {"head -c 100000 /dev/urandom", "the agent ended without an answer (exit 0)"},
       {"printf 'trace\\nNot signed in\\n\\n' >&2; exit 1", "Not signed in"},
+      {"echo 'You are not logged in'; exit 1", "You are not logged in"},
       {R"(echo '{"type":"result","is_error":true,"result":"Out of credit"}')", "Out of credit"},
       {"cat /dev/zero", flooded},
       {R"(yes '{"type":"assistant","message":{"content":[{"type":"text","text":"'$(printf %060000d 0)'"}]}}')",

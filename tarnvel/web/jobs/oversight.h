@@ -6,7 +6,7 @@
 
 namespace tarnvel::jobs {
 
-/// An agent that `stop_agents` can reach. It is ended with the object, with all that it started: nothing may
+/// An agent that `stop_agents` can reach. It is ended with the object, as `harness::end` does: it may not
 /// work on when the guards have run.
 class OverseenAgent {
  public:

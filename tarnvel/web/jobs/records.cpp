@@ -3,8 +3,8 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
-#include "tarnvel/core/live_status.h"
 #include "tarnvel/core/subject.h"
+#include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/jobs.h"
 
 namespace tarnvel::jobs {
@@ -15,7 +15,10 @@ std::mutex _agent_lock;
 
 namespace {
 
-constexpr std::size_t LINE_MAX_CHARS = 400, LINES_KEPT = 500, LINES_SHOWN = 12, ENDED_LISTED = 20;
+constexpr std::size_t LINE_MAX_CHARS = 400, LINES_KEPT = 500, LINES_SHOWN = 12, ENDED_LISTED = 20,
+                      NAME_MAX_CHARS = 120;
+
+const std::string AGENT_LANE = "agent";
 
 struct Listing {
   const JobTable& table;
@@ -40,19 +43,42 @@ Value epoch_seconds(std::optional<Time> time) {
   return time ? Value(std::chrono::duration<double>(time->time_since_epoch()).count()) : Value();
 }
 
-Value row_of(const Listing& listing, const std::string& id, const JobRecord& record) {
+/// Whether a person can answer a question of the job: an open one or, of a free request that has ended, also
+/// one that nobody answered in time.
+bool asks(const Listing& listing, const std::string& id, const JobRecord& record) {
+  if (record.running()) return questions::pending(AGENT_LANE, id).has_value();
+  return &listing.table == &_agent_jobs && questions::expired_pending(AGENT_LANE, id);
+}
+
+std::string name_of(const std::string& words) {
+  const std::vector<std::string_view> lines = lines_any(trim(words));
+  return lines.empty() ? "" : std::string(first(trim(lines.front()), NAME_MAX_CHARS));
+}
+
+Value last_of(const Value& list) { return list.list().empty() ? "" : list.list().back(); }
+
+Value row_of(const Listing& listing, const std::string& id, const JobRecord& record, bool asking) {
   const std::string kind = record.text("kind");
   const bool release = kind == "communicate";
   Map params = {{"key", record.get("key")}, {"tag", record.get("tag")}, {"output", record.get("output")}};
   if (&listing.table == &_breakdown_jobs)
     params.set("mode", kind == "ground" ? "breakdown-ground" : "breakdown");
-  return Map{{"id", id},
+  Map row = {{"id", id},
              {"table", release ? "release" : listing.word},
              {"status", record.text("status")},
              {"key", record.text("key")},
+             {"words", record.text("words")},
+             {"name", name_of(record.text("words"))},
+             {"asks", asking},
              {"subject", subject::job_subject(release ? kind : listing.job_type, params).to_json()},
              {"started", epoch_seconds(record.started())},
              {"ended", epoch_seconds(record.ended())}};
+  if (row.get("status") == "running") {
+    const Map fields = record.snapshot();
+    row.set("live", last_of(fields.get("lines")));
+    row.set("tool", last_of(fields.get("tools")));
+  }
+  return row;
 }
 
 }  // namespace
@@ -84,14 +110,21 @@ void JobRecord::set(std::string_view key, Value value) {
   fields_.set(key, std::move(value));
 }
 
-void JobRecord::line(std::string_view text) {
+void JobRecord::line(std::string_view text, bool live, std::string_view tool) {
   const std::string shown(first(collapse(text), LINE_MAX_CHARS));
   if (shown.empty()) return;
   const std::lock_guard lock(mutex_);
-  List& lines = fields_["lines"].make_list();
-  if (!lines.empty() && live_status::is_live(lines.back().text())) lines.pop_back();
-  if (lines.size() >= LINES_KEPT) lines.erase(lines.begin());
-  lines.push_back(shown);
+  const auto add = [&](std::string_view key, std::string_view entry, std::size_t before) {
+    List& list = fields_[key].make_list();
+    list.resize(before, "");
+    if (last_is_live_) list.pop_back();
+    if (list.size() >= LINES_KEPT) list.erase(list.begin());
+    list.push_back(entry);
+  };
+  const std::size_t before = fields_.get("lines").list().size();
+  add("lines", shown, before);
+  add("tools", tool, before);
+  last_is_live_ = live;
 }
 
 void JobRecord::fail(const std::exception& error) {
@@ -148,10 +181,14 @@ std::optional<Map> job_view(const JobTable& table, const std::string& id, const 
 
   Map view = {{"ok", true}, {"id", by_hub ? fixed_id(table) : id}};
   view.merge(record ? record->snapshot() : Map{{"status", "idle"}});
-  view.erase("hub");
-  view.erase("message");
-  List& lines = view["lines"].make_list();
-  if (lines.size() > LINES_SHOWN) lines.erase(lines.begin(), lines.end() - LINES_SHOWN);
+  for (const char* key : {"hub", "message", "request"}) view.erase(key);
+  const std::size_t lines = view.get("lines").list().size();
+  for (const char* key : {"lines", "tools"}) {
+    List& list = view[key].make_list();
+    list.resize(lines, "");
+    if (lines > LINES_SHOWN) list.erase(list.begin(), list.end() - LINES_SHOWN);
+  }
+  view.set("tool", last_of(view.get("tools")));
   return view;
 }
 
@@ -164,8 +201,10 @@ List hub_jobs(const fs::path& hub) {
     std::size_t ended = 0;
     for (const auto& [key, record] : entries) {
       if ((id.empty() ? record->text("hub") : key) != hub.string()) continue;
-      if (record->running() || ++ended <= ENDED_LISTED)
-        rows.push_back(row_of(listing, id.empty() ? key : id, *record));
+      const std::string& shown_id = id.empty() ? key : id;
+      const bool asking = asks(listing, shown_id, *record);
+      if (record->running() || asking || ++ended <= ENDED_LISTED)
+        rows.push_back(row_of(listing, shown_id, *record, asking));
     }
   }
   return rows;

@@ -17,13 +17,21 @@ using ::testing::HasSubstr;
 
 TEST(Records, a_live_line_gives_way_and_old_lines_go) {
   JobRecord record({});
-  for (const char* line : {"One\n  line", "🤔 thinking", "✍️ writing", "Two", " ", "🤔 thinking"})
-    record.line(line);
-  EXPECT_EQ(json_line(record.get("lines")), R"(["One line", "Two", "🤔 thinking"])");
+  record.set("lines", List{"One\n  line"});
+  record.line("thinking", true);
+  record.line("writing", true);
+  // An agent may begin its own words like a live line.
+  record.line("🤔 Two", false);
+  record.line("▸ Bash make", false, "Bash");
+  record.line(" ", true);
+  record.line("thinking", true);
+  EXPECT_EQ(json_line(record.get("lines")), R"(["One\n  line", "🤔 Two", "▸ Bash make", "thinking"])");
+  EXPECT_EQ(json_line(record.get("tools")), R"(["", "", "Bash", ""])");
   for (int i = 0; i < 499; ++i) record.line(std::string(500, 'x'));
   const List lines = record.get("lines").list();
   EXPECT_EQ(lines.size(), 500u);
-  EXPECT_EQ(lines[0].text(), "Two");
+  EXPECT_EQ(record.get("tools").list().at(0), "Bash");
+  EXPECT_EQ(lines[0].text(), "▸ Bash make");
   EXPECT_EQ(lines[1].text().size(), 400u);
 }
 
@@ -32,12 +40,13 @@ TEST(Records, a_poll_sees_the_jobs_of_its_own_hub_only) {
   const std::string id = new_job_id();
   const auto record =
       _agent_jobs.store(id, {{"hub", hub.path().string()}, {"status", "running"}, {"message", "m"}});
-  for (int i = 0; i < 13; ++i) record->line(std::to_string(i % 10));
+  for (int i = 0; i < 13; ++i) record->line(std::to_string(i % 10), false, i == 12 ? "Read" : "");
   record->fail(ValueError("no"));
-  EXPECT_EQ(json_line(*job_view(_agent_jobs, id, hub.path())),
-            R"({"ok": true, "id": ")" + id +
-                R"(", "status": "failed", "lines": ["1", "2", "3", "4", "5", "6", )" +
-                R"("7", "8", "9", "0", "1", "2"], "error": "ValueError: no"})");
+  EXPECT_EQ(
+      json_line(*job_view(_agent_jobs, id, hub.path())),
+      R"({"ok": true, "id": ")" + id + R"(", "status": "failed", "lines": ["1", "2", "3", "4", "5", "6", )" +
+          R"("7", "8", "9", "0", "1", "2"], "tools": ["", "", "", "", "", "", "", "", "", "", "", "Read"], )" +
+          R"("error": "ValueError: no", "tool": "Read"})");
   EXPECT_FALSE(job_view(_agent_jobs, id, hub / "other"));
   EXPECT_FALSE(job_view(_intake_jobs, id, hub.path()));
   EXPECT_EQ(job_view(_knowledge_jobs, "", hub.path())->get("status").text(), "idle");
@@ -67,6 +76,27 @@ TEST(Records, a_hub_lists_its_running_jobs_and_the_last_ended_ones) {
                           "intake: Story S-6 · intake", "intake: Story S-0 · intake",
                           "release: release v1 · user guide", "breakdown: Story S-1 · Technical breakdown"));
   EXPECT_THAT(hub_jobs(hub / "other"), ElementsAre());
+}
+
+TEST(Records, a_listed_job_is_named_by_its_card_and_by_the_words_of_who_asked_for_it) {
+  const testing::Folder hub;
+  const auto job = _agent_jobs.store(new_job_id(), {{"hub", hub.path().string()},
+                                                    {"status", "running"},
+                                                    {"lines", List{"Begun"}},
+                                                    {"key", "K-1"},
+                                                    {"words", "\n Use blue \nand red"}});
+  const auto shown = [&] {
+    Map row = hub_jobs(hub.path()).at(0).map();
+    for (const char* key : {"id", "subject", "started", "ended"}) row.erase(key);
+    return json_line(row);
+  };
+  EXPECT_EQ(shown(),
+            R"({"table": "agent", "status": "running", "key": "K-1", "words": "\n Use blue \nand red", )"
+            R"("name": "Use blue", "asks": false, "live": "Begun", "tool": ""})");
+  job->line("▸ Bash make", false, "Bash");
+  EXPECT_THAT(shown(), HasSubstr(R"("live": "▸ Bash make", "tool": "Bash")"));
+  job->set("status", "done");
+  EXPECT_THAT(shown(), ::testing::EndsWith(R"("asks": false})"));
 }
 
 class Material : public ::testing::Test {

@@ -1,7 +1,9 @@
 #include <set>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/discovery.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/knowledge.h"
@@ -10,6 +12,7 @@
 #include "tarnvel/core/release.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/playbooks.h"
+#include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/jobs.h"
 
 namespace tarnvel::jobs {
@@ -41,7 +44,9 @@ class Job {
                 .exe = agent.exe,
                 .runtime = harness::runtime_for_engine(agent.choice),
                 .effort = agent.effort,
-                .line = [shown = record](const std::string& text, bool) { shown->line(text); }} {}
+                .line = [shown = record](const std::string& text, bool live, const std::string& tool) {
+                  shown->line(text, live, tool);
+                }} {}
 
   /// `work` under the guards; when it succeeded, `afterwards` on the hub as they left it. Who sees the job
   /// ended finds all that done.
@@ -88,6 +93,16 @@ void require_ok(const AgentReply& reply) {
   if (!reply.ok) throw RuntimeError(reply.error);
 }
 
+/// An agent whose question ran out has ended its turn without deciding: nothing is planned.
+void require_answers(const RunContext& context) {
+  const auto question = questions::expired_pending(context.lane, context.owner);
+  if (!question) return;
+  std::vector<std::string> texts;
+  for (const Value& each : questions::drawable(question->questions))
+    texts.push_back(each.get("question").text());
+  throw RuntimeError("nobody answered: " + join(texts, " · "));
+}
+
 std::string playbook_prompt(const Config& cfg, const char* playbook, const std::string& what) {
   return fill(PLAYBOOK_PROMPT, {{"pid", cfg.project_id}, {"playbook", playbook}, {"what", what}});
 }
@@ -131,14 +146,29 @@ cards::CardRecord draft_card(const Config& cfg, const std::string& tag, bool is_
   return std::move(*card);
 }
 
+/// An agent may hand over a draft that it has not written: it goes back to where it was.
+void require_written(const Config& cfg, const cards::CardRecord& draft) {
+  if (!playbooks::has_draft_hints(read_text(draft.path))) return;
+  const auto turn = locks::lock_card(draft.path);
+  const std::optional<cards::CardRecord> card = cards::parse_card(cfg, draft.path);
+  if (card && card->bucket == "totest" && draft.bucket != "totest") {
+    mutate::edit_card(draft.path, {{"status", draft.status}, {"progress", draft.progress}},
+                      {.log = "→ **" + draft.status + "**: not written yet"});
+  }
+  throw RuntimeError("the agent has not written all of " + draft.key +
+                     ": the template's hints still stand in it");
+}
+
 /// Unless the agent has done so itself, or a person has accepted the card meanwhile.
 void hand_over(const Config& cfg, const fs::path& file, const std::string& actor) {
   const auto turn = locks::lock_card(file);
   const std::optional<cards::CardRecord> card = cards::parse_card(cfg, file);
   if (!card || card->bucket == "totest" || card->bucket == "done") return;
-  const std::string status = field_text(playbooks::handover_status(cfg, card->type), card->status);
+  const std::string review = playbooks::handover_status(cfg, card->type),
+                    status = field_text(review, card->status);
   mutate::edit_card(file, {{"status", status}, {"progress", cfg.status_progress(status, card->type)}},
-                    {.log = "written by the agent for " + actor + " — ready for review"});
+                    {.log = (review.empty() ? "" : "→ **" + review + "** ") + "by the agent for " + actor +
+                            ": written, ready for review"});
 }
 
 }  // namespace
@@ -265,6 +295,7 @@ void _run_ground_job(const std::string& job_id, const fs::path& hub, const std::
     std::erase_if(created, [&](const std::string& each) { return known.contains(each); });
     job.record->set("created", created);
     require_ok(reply);
+    require_answers(job.context);
   };
   job.run(ground, [&] {
     if (!wanted.delta) return;
@@ -288,6 +319,7 @@ void _run_communicate_job(const std::string& job_id, const fs::path& hub, const 
         playbook_prompt(cfg, is_guide ? "user-guide" : "release-notes", "the release " + tag) +
         fill(DRAFT_PROMPT, {{"key", draft.key}, {"path", draft.path.string()}});
     require_ok(run_agent(job.context, {.prompt = prompt, .write = true}));
+    require_written(cfg, draft);
   };
   job.run(write, [&] {
     const Config cfg = config::load_config(hub);

@@ -7,6 +7,7 @@
 #include "tarnvel/core/discovery.h"
 #include "tarnvel/core/release.h"
 #include "tarnvel/core/replan_watch.h"
+#include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/jobs.h"
 #include "tests/support/agent.h"
 
@@ -162,6 +163,20 @@ TEST_F(Runners, a_new_plan_clears_only_the_scope_change_that_it_was_made_for) {
   EXPECT_THAT(read_text(card_file("K-1")), HasSubstr("re-planned after the scope change by ana"));
 }
 
+TEST_F(Runners, a_plan_for_which_nobody_answered_the_agent_is_no_plan) {
+  record_scope_change();
+  agent.plan({FakeAgent::ask(), {{"say", "Which database? I recommend SQLite."}}});
+  store(_breakdown_jobs);
+  auto running = std::async(std::launch::async, [&] {
+    _run_ground_job(id, hub, agent.exe(), "K-1", {.actor = "ana", .delta = true, .questions = true});
+  });
+  ASSERT_TRUE(eventually([&] { return questions::pending("agent", id).has_value(); }));
+  questions::expire("agent", id, questions::pending("agent", id)->id);
+  running.get();
+  EXPECT_EQ(ending(), "failed RuntimeError: nobody answered: Which database?");
+  EXPECT_EQ(read_card("K-1").scope, "changed");
+}
+
 TEST_F(Runners, a_written_release_note_goes_to_review_unless_a_person_has_accepted_it) {
   release::Release planned = release::new_release(cfg(), "v1", {.keys = {"K-2"}, .actor = "ana"});
   planned.save(cfg());
@@ -171,8 +186,20 @@ TEST_F(Runners, a_written_release_note_goes_to_review_unless_a_person_has_accept
     _run_communicate_job(id, hub, agent.exe(), "v1", {.actor = "ana", .output = "release-note"});
     return ending() + " " + read_card(record->text("note")).bucket;
   };
+  const std::string hints =
+      "failed RuntimeError: the agent has not written all of REL-V1: the template's hints "
+      "still stand in it todo";
+  EXPECT_EQ(write(), hints);
+  agent.plan({{{"write", draft.string()},
+               {"text", replace_all(read_text(draft), "status: To Do", "status: To Test")}}});
+  EXPECT_EQ(write(), hints);
+
+  const std::string template_text = read_text(draft);
+  agent.plan(
+      {{{"write", draft.string()},
+        {"text", template_text.substr(0, template_text.find("## ✨")) + "## ✨ What's new\n\n- Pay\n"}}});
   EXPECT_EQ(write(), "done totest");
-  EXPECT_THAT(read_text(draft), HasSubstr("written by the agent for ana — ready for review"));
+  EXPECT_THAT(read_text(draft), HasSubstr("→ **To Test** by the agent for ana: written, ready for review"));
   EXPECT_THAT(agent.log(), HasSubstr("playbook release-notes` and follow it for the release v1."));
 
   const std::string accepted =

@@ -6,6 +6,7 @@
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/sources.h"
+#include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/chat.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server/request.h"
@@ -25,7 +26,10 @@ Map view_of(const Request& r, const jobs::JobTable& table) {
 /// The question that goes with the job as the view shows it, whatever has become of the job since.
 Map question_of(const Request& r, const Map& view, const std::string& lane = LANE) {
   const jobs::JobRecord seen(Map{{"status", view.get("status")}});
-  return Request::_question_of(lane, r.part, &seen);
+  Map found = Request::_question_of(lane, r.part, &seen);
+  if (Value* question = found.find("question"))
+    (*question)["questions"] = questions::drawable(question->get("questions").list());
+  return found;
 }
 
 List json_list(const auto& records) {
@@ -76,6 +80,11 @@ void poll_knowledge(Request& r) {
 void poll_discovery(Request& r) {
   Map view = view_of(r, jobs::_discovery_jobs);
   view.set("proposal", discovery::proposal(r.hub));
+  Map words = discovery::words_to_plan(r.hub);
+  // A planning that is not done has not stored what it was asked.
+  if (view.has("words") && view.get("status") != "done")
+    words = {{"requirement", view.get("words")}, {"attachments", view.get("attachments").list()}};
+  view.merge(words);
   r._json(std::move(view));
 }
 

@@ -85,10 +85,15 @@ TEST_F(Routes, half_a_character_spoils_no_card) {
 }
 
 TEST_F(Routes, a_job_is_polled_with_its_question) {
-  const FakeAgent agent({FakeAgent::ask(), {{"say", "Done"}}});
+  const Map question = {{"question", "Which database?"}, {"options", nullptr}};
+  const FakeAgent agent({{{"ask", List{question}}}, {{"say", "Done"}}});
   const std::string job = "jobs/" + post("jobs", {{"message", "Work"}}).payload.get("job").text();
   ASSERT_TRUE(eventually([&] { return get(job).payload.map().has("question"); }));
-  EXPECT_EQ(get("jobs").payload.get("jobs").list().at(0).get("status"), "running");
+  EXPECT_EQ(get("jobs").payload.get("jobs").list().at(0).get("asks"), true);
+  EXPECT_EQ(
+      json_line(get(job).payload.get("question").get("questions")),
+      R"([{"key": "Which database?", "header": "", "question": "Which database?", "multiSelect": false, )"
+      R"("options": []}])");
   post(job + "/answer",
        {{"id", get(job).payload.get("question").get("id")}, {"answers", Map{{"Which database?", "SQLite"}}}});
   ASSERT_TRUE(eventually([&] { return get(job).payload.get("status") == "done"; }));
@@ -112,6 +117,32 @@ TEST_F(Routes, a_chat_is_polled_from_where_the_page_is) {
   EXPECT_THAT(shown(get(chat, "after=" + text_form(asked.get("next")))),
               AllOf(HasSubstr("Done"), Not(HasSubstr("\"Hi\""))));
   EXPECT_EQ(shown(get("chat/gone")), R"(404 {"ok": false, "error": "unknown chat"})");
+}
+
+TEST_F(Routes, planning_begins_with_what_the_wizard_was_told) {
+  const testing::Folder base;
+  const std::string brief = base.write("brief.md", "x").string(), gone = (base / "gone.md").string();
+  const Map answers{{"id", "shop"},
+                    {"name", "Shop"},
+                    {"requirements_text", "# Booking\n\n> by phone\n\nOnline."},
+                    {"knowledge", List{Map{{"path", brief}}, Map{{"path", gone}}}}};
+  const Value made =
+      dispatch("POST", "/api/hubs", {}, {{"base_dir", base.path().string()}, {"answers", answers}}).payload;
+  EXPECT_EQ(made.get("notFound"), List{gone});
+  const std::string planning = "/api/hub/" + made.get("guid").text() + "/";
+  const auto told = [&] {
+    const Value poll = dispatch("GET", planning + "discover", {}, {}).payload;
+    return poll.get("requirement").text() + json_line(poll.get("attachments"));
+  };
+  EXPECT_EQ(told(),
+            "# Booking\n\n> by phone\n\nOnline."
+            R"(["cards/_files/sources/brief.md"])");
+  dispatch("POST", planning + "discover", {}, {{"requirement", "- Pay"}});
+  EXPECT_EQ(told(), "- Pay[]");
+  const Value plan = dispatch("GET", planning + "discover", {}, {}).payload.get("proposal").get("plan");
+  dispatch("POST", planning + "plan/approve", {}, {{"plan", plan}});
+  EXPECT_EQ(told(), "[]");
+  jobs::rebuild_wait();
 }
 
 TEST(Wizard, makes_a_hub_once) {

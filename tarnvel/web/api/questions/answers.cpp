@@ -22,6 +22,14 @@ std::vector<std::string> _labels(const Value& question) {
   return labels;
 }
 
+/// Also those that the agent sent as plain texts.
+bool is_offered(const Value& question, const std::string& pick) {
+  const List& options = question.get("options").list();
+  return std::ranges::any_of(options, [&](const Value& option) {
+    return trimmed_text(option.is_map() ? option.get("label") : option) == pick;
+  });
+}
+
 /// The trimmed picks, without empty ones. `ValueError` for an answer of the wrong shape.
 std::vector<std::string> picks_of(const Value& question, const Value& answer) {
   List given = answer.is_list() ? answer.list() : List{answer};
@@ -39,13 +47,11 @@ std::vector<std::string> picks_of(const Value& question, const Value& answer) {
 
 /// `ValueError` with the reason of a refusal.
 std::string normalised(const Value& question, const Value& answer) {
-  const std::vector<std::string> picks = picks_of(question, answer), labels = _labels(question);
+  const std::vector<std::string> picks = picks_of(question, answer);
   if (picks.empty()) throw ValueError("the question " + as_quoted(text_of(question)) + " is not answered");
 
   std::vector<std::string> free = picks;
-  std::erase_if(free, [&](const std::string& pick) {
-    return std::ranges::any_of(labels, [&](const std::string& label) { return trim(label) == pick; });
-  });
+  std::erase_if(free, [&](const std::string& pick) { return is_offered(question, pick); });
   if (free.size() > 1) {
     throw ValueError(as_quoted(text_of(question)) + ": only the listed options plus one free-text answer");
   }
@@ -78,6 +84,26 @@ std::string parts_line(const List& questions, const Part& part) {
 }
 
 }  // namespace
+
+List drawable(const List& questions) {
+  List drawn;
+  for (const Value& question : questions) {
+    std::string header = trimmed_text(question.get("header")), text = trimmed_text(question.get("question"));
+    if (text.empty()) text.swap(header);
+    List options;
+    for (const Value& option : question.get("options").list()) {
+      const std::string label = trimmed_text(option.is_map() ? option.get("label") : option);
+      if (label.empty()) continue;
+      options.push_back(Map{{"label", label}, {"description", trimmed_text(option.get("description"))}});
+    }
+    drawn.push_back(Map{{"key", text_of(question)},
+                        {"header", header},
+                        {"question", text},
+                        {"multiSelect", truthy(question.get("multiSelect"))},
+                        {"options", std::move(options)}});
+  }
+  return drawn;
+}
 
 Answered validate(const List& questions, const Value& answers) {
   try {

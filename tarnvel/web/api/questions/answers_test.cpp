@@ -26,6 +26,25 @@ TEST(Answers, are_brought_into_one_form) {
   EXPECT_TRUE(validate({}, Map{}).accepted());
 }
 
+TEST(Answers, may_be_several_options_that_the_agent_sent_as_plain_texts) {
+  const List asked = {Map{{"question", "Which?"}, {"multiSelect", true}, {"options", List{"A", "B"}}}};
+  EXPECT_EQ(validate(asked, Map{{"Which?", List{"A", "B", "mine"}}}).norm->get("Which?"), "A, B, mine");
+}
+
+TEST(Answers, are_drawn_from_one_form_whatever_the_agent_sent) {
+  const auto drawn = [](std::string_view question) {
+    return json_line(drawable({json_parse(question)}).at(0));
+  };
+  EXPECT_EQ(
+      drawn(R"({"question": "Which? ", "header": " Days ", "options": null})"),
+      R"({"key": "Which? ", "header": "Days", "question": "Which?", "multiSelect": false, "options": []})");
+  EXPECT_EQ(drawn(R"({"header": "Days", "multiSelect": true, "options": ["All", null, {"label": ""},
+                      {"label": "Some", "description": "on request"}]})"),
+            R"({"key": "", "header": "", "question": "Days", "multiSelect": true, "options": )"
+            R"([{"label": "All", "description": ""}, {"label": "Some", "description": "on request"}]})");
+  EXPECT_TRUE(drawable({}).empty());
+}
+
 TEST(Answers, are_refused_with_the_reason) {
   for (const Value& one : List{nullptr, " ", 1, List{}, List{"A", "B"}, List{1}}) {
     EXPECT_EQ(judged(one, "A"), "the question ' One? ' is not answered");

@@ -91,11 +91,11 @@ void CardsAPI::_chat_turn(const fs::path& hub, const Map& req, const std::string
     return _json(Map{{"ok", true}, {"reset", true}});
   }
   const std::string message = trimmed_text(req.get("message")), actor = server::actor_of(req);
-  if (message.empty()) return _refuse(400, "empty message");
+  if (message.empty()) return _refuse(400, "empty message", {{"field", "message"}});
   const state::Choice picker = state::_engine_of({{"model", req.get("model")}});
-  if (!picker.ok) return _refuse(400, "bad engine name");
+  if (!picker.ok) return _refuse(400, "bad engine name", {{"field", "model"}});
   const state::Choice effort = state::_effort_of(req);
-  if (!effort.ok) return _refuse(400, web_jobs::BAD_EFFORT);
+  if (!effort.ok) return _refuse(400, web_jobs::BAD_EFFORT, {{"field", "effort"}});
   const harness::Choice choice = harness::split_picker(picker.text);
   const chat::TurnOptions options{effort.text, harness::runtime_for_engine(choice.engine), true};
   const std::string exe = harness::get(options.runtime).resolve_exe();
@@ -140,7 +140,7 @@ void CardsAPI::_chat_steer(const fs::path& hub, const std::string& chat_id, cons
   const std::shared_ptr<ChatRecord> record = chat_of(hub, chat_id);
   if (!record) return _refuse(404, UNKNOWN_CHAT);
   const std::string remark = trimmed_text(req.get("text")), actor = speaker(req, *record);
-  if (remark.empty()) return _refuse(400, "say the remark — it rides verbatim");
+  if (remark.empty()) return _refuse(400, "say the remark — it rides verbatim", {{"field", "text"}});
   if (chat::steer_chat_turn(chat_id, actor, remark)) return _json(Map{{"ok", true}, {"author", actor}});
   _refuse(409,
           chat::steer_refusal(chat_id).value_or("the remark could not reach the agent — it was not applied"));

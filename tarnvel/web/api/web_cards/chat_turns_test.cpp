@@ -49,7 +49,7 @@ class ChatTurns : public ::testing::Test {
 
 TEST_F(ChatTurns, are_refused_in_order) {
   EXPECT_THAT(shown(turn({{"message", " "}, {"model", "a b"}})),
-              HasSubstr(R"(400 {"ok": false, "error": "empty message"})"));
+              HasSubstr(R"(400 {"ok": false, "error": "empty message", "field": "message"})"));
   EXPECT_THAT(shown(turn({{"message", "Hi"}, {"model", "a/b"}, {"effort", "x"}})),
               HasSubstr("bad engine name"));
   EXPECT_THAT(shown(turn({{"message", "Hi"}, {"effort", "x"}})), HasSubstr("bad effort level — one of low,"));

@@ -1,18 +1,80 @@
 #include <algorithm>
+#include <set>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_history.h"
 #include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/card_lookup.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/replan_watch.h"
+#include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
 #include "tarnvel/web/api/web_cards.h"
 #include "tarnvel/web/state.h"
 
 namespace tarnvel::web_cards {
 namespace {
+
+/// What a section is for, by the sign that opens its heading in every template.
+std::string_view role_of(const Value& section) {
+  static constexpr std::pair<std::string_view, std::string_view> ROLES[] = {
+      {"📝", "request"},    {"🤖", "reading"}, {"🎯", "summary"},     {"summary", "summary"},
+      {"✅", "acceptance"}, {"🔧", "technical"},  {"🗄", "technical"}};
+  if (!section.get("writable").boolean()) return "log";
+  const std::string heading = lower(section.get("heading").text());
+  for (const auto& [sign, role] : ROLES) {
+    if (heading.starts_with(sign)) return role;
+  }
+  return "";
+}
+
+Value sections_of(const Config& cfg, const CardRecord& card, const std::string& body) {
+  Value sections = sections::section_map(body);
+  for (Value& section : sections.make_list()) {
+    const std::string_view role = role_of(section);
+    const std::string& text = section.get("text").text();
+    const bool unwritten = role == "request" ? request::still_to_be_written("## 📝 Request\n" + text)
+                                             : role != "log" && playbooks::is_unwritten(cfg, card.type, text);
+    if (unwritten) section["template"] = true;
+    section["role"] = role;
+  }
+  return sections;
+}
+
+/// The node above a card: its parent, else the one that heads its folder or one further out. Null without
+/// one.
+std::optional<CardRecord> node_above(const Config& cfg, const CardRecord& card) {
+  if (!card.parent.empty()) return nodes::find_card(cfg, card.parent).first;
+  // A section's own folder belongs to no node.
+  for (fs::path folder = card.path.parent_path();
+       below(folder, cfg.cards).value_or("").find('/') != std::string::npos; folder = folder.parent_path()) {
+    for (const std::string& name : list_names(folder)) {
+      const fs::path file = folder / name;
+      if (!name.ends_with(".md") || file == card.path) continue;
+      std::optional<CardRecord> head = cards::parse_card(cfg, file);
+      if (head && head->node) return head;
+    }
+  }
+  return std::nullopt;
+}
+
+/// The words that a card is to fulfil: its own Request, else that of the nearest node above it. Null when
+/// nobody has written any.
+Value request_of(const Config& cfg, const CardRecord& card) {
+  std::set<fs::path> seen;
+  for (std::optional<CardRecord> owner = card; owner && seen.insert(owner->path).second;
+       owner = node_above(cfg, *owner)) {
+    const auto words = request::request_words(read_text(owner->path));
+    if (!words) continue;
+    return Map{{"key", owner->key}, {"title", owner->task}, {"by", words->by},
+               {"on", words->on},   {"text", words->text},  {"path", shown_path(owner->path, cfg.root)}};
+  }
+  return {};
+}
 
 List labels_of(const Value& labels) {
   if (!labels.is_list()) return truthy(labels) ? List{text_form(labels)} : List();
@@ -70,7 +132,12 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   detail.set("labels", labels_of(fields.get("labels")));
   detail.set("body", body);
   detail.set("unchosen", merges::unchosen(text));
-  detail.set("sections", sections::section_map(body));
+  detail.set("sections", sections_of(cfg, card, body));
+  if (Value request = request_of(cfg, card); !request.is_null()) detail.set("request", std::move(request));
+  List log;
+  for (const card_history::Entry& entry : card_history::entries(cfg, card.type, body))
+    log.push_back(entry.to_json());
+  detail.set("log", std::move(log));
   detail.set("files", guide::card_files(cfg, card.key));
   if (card.node && hierarchy::scope_changed(card)) {
     if (const auto record = replan_watch::latest_record(cfg, card.key))

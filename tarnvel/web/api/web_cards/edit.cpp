@@ -29,8 +29,10 @@ std::optional<Names> check_transition(const Config& cfg, const CardRecord& card,
   for (const std::string& name : rule->second) reachable.push_back(cfg.status_entry(name, card.type));
   Names allowed = _names_of(reachable);
   if (!is_listed(allowed, *target)) {
-    throw refused(400, "transition not allowed: " + current.name + " → " + text_form(*target) +
-                           " (allowed: " + (rule->second.empty() ? "—" : join(rule->second, ", ")) + ")");
+    throw refused(400,
+                  "transition not allowed: " + current.name + " → " + text_form(*target) +
+                      " (allowed: " + (rule->second.empty() ? "—" : join(rule->second, ", ")) + ")",
+                  {{"field", "status"}});
   }
   return allowed;
 }
@@ -41,12 +43,12 @@ void check_priority(const Config& cfg, const Value& priority) {
       cfg.priorities.empty()
           ? "this pack declares no priority field"
           : "priority " + literal(priority) + " is not one of the pack's: " + join(cfg.priorities, ", ");
-  throw refused(400, text, {{"priorities", cfg.priorities}});
+  throw refused(400, text, {{"priorities", cfg.priorities}, {"field", "priority"}});
 }
 
 CardMutationError not_an_option(const std::string& key, const Value& value, const Names& options) {
   const std::string text = key + " " + literal(value) + " is not one of: " + join(options, ", ");
-  return {409, {{"ok", false}, {"options", options}, {"error", text}}};
+  return {409, {{"ok", false}, {"options", options}, {"error", text}, {"field", key}}};
 }
 
 void check_classification(const Config& cfg, const Map& changes) {
@@ -131,11 +133,13 @@ Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, co
   const mutate::CardEditResult result = mutate::edit_card(card.path, changes, options);
   if (!result.missingEvidence.empty()) {
     throw refused(400, "required evidence missing: " + join(result.missingEvidence, ", "),
-                  {{"missingEvidence", result.missingEvidence}});
+                  {{"missingEvidence", result.missingEvidence},
+                   {"field", "evidence." + result.missingEvidence.front()}});
   }
   if (result.applied.empty() && result.evidence.empty()) {
-    throw refused(400, "no writable field in " + literal(attempted_keys(changes, evidence_changes)),
-                  {{"rejected", result.rejected}});
+    const List attempted = attempted_keys(changes, evidence_changes);
+    throw refused(400, "no writable field in " + literal(attempted),
+                  {{"rejected", result.rejected}, {"field", attempted.front()}});
   }
   return {{"ok", true},
           {"applied", result.applied},

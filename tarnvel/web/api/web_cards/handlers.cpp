@@ -3,6 +3,7 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/doctor.h"
+#include "tarnvel/core/ides.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/web/api/web_cards.h"
 #include "tarnvel/web/api/web_jobs.h"
@@ -44,10 +45,15 @@ void CardsAPI::_integration(const fs::path& hub) {
   const Config cfg = config::load_config(hub);
   std::string prompt = doctor::diagnose(cfg).next_prompt;
   if (prompt.empty()) prompt = "Run /progress-" + cfg.project_id + " and continue from the briefing.";
+  List found;
+  for (const ides::IdeOffer& ide : ides::ides_offer()) {
+    if (ide.found) found.push_back(Map{{"id", ide.id}, {"label", ide.label}});
+  }
   _json(Map{{"workdir", jobs::workdir(hub).string()},
             {"prompt", prompt},
             {"claudeFound", !server::_find_claude().empty()},
-            {"installHint", server::CLAUDE_INSTALL_HINT}});
+            {"installHint", server::CLAUDE_INSTALL_HINT},
+            {"ides", std::move(found)}});
 }
 
 void CardsAPI::_card_detail(const fs::path& hub, const std::string& key) {

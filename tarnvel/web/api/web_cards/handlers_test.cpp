@@ -90,8 +90,14 @@ TEST_F(Cards, changes_write_their_fields_and_one_log_entry) {
       {"status: Review", R"({"action": " Accept "})",
        R"({"progress": "100", "status": "Filed", "finishedOn": ")" + day + "\"}",
        "ACCEPTED → **Filed** by manager (live board)"},
+      {"status: Review", R"({"action": "accept", "note": "well\ndone", "set": {"finishedOn": "2020-01-02"}})",
+       R"({"progress": "100", "finishedOn": "2020-01-02", "status": "Filed"})",
+       "ACCEPTED → **Filed** by manager (live board): well done"},
       {"status: Review; finishedOn: 2020-01-02", R"({"set": {"status": "shut"}})",
        R"({"status": "shut", "progress": "100"})", "ACCEPTED → **Filed** by manager (live board)"},
+      {"status: Review; finishedOn: \"\"", R"({"action": "accept"})",
+       R"({"progress": "100", "status": "Filed", "finishedOn": ")" + day + "\"}",
+       "ACCEPTED → **Filed** by manager (live board)"},
       {"status: Busy", R"({"set": {"status": "Filed"}})", R"({"status": "Filed", "progress": "100"})",
        "status=Filed, progress=100 by manager (live board)"},
       {"status: Review", R"({"action": "revise", "note": "too\nslow", "set": {"progress": 70}})",
@@ -156,35 +162,37 @@ TEST_F(Cards, refusals_leave_every_file_as_it_was) {
   struct Case {
     std::string key, request;
     int status;
-    std::string error, extras = {};
+    std::string error, field = {}, extras = {};
   };
   const Case cases[] = {
       {"open", R"({"action": "accept"})", 404, "unknown card open"},
       {"OPEN", R"({"set": ["status"], "evidence": 3})", 400, "nothing to change"},
       {"OPEN", R"({"action": " Move "})", 400, "unknown action 'move'"},
-      {"OPEN", R"({"body": " \n"})", 400, "empty body — refusing to wipe the card"},
+      {"OPEN", R"({"body": " \n"})", 400, "empty body — refusing to wipe the card", "body"},
       {"OPEN", R"({"action": "confirm"})", 400,
        "only a functional (Draft) card can be confirmed into a real card"},
       {"DRAFT", R"({"action": "confirm", "set": {"status": "Busy"}})", 400,
-       "confirm must target a backlog-stage status"},
+       "confirm must target a backlog-stage status", "status"},
       {"REVIEW", R"({"action": "accept", "set": {"status": "Again"}})", 400,
-       "accept must target a closed-stage status"},
+       "accept must target a closed-stage status", "status"},
       {"REVIEW", R"({"action": "revise", "set": {"status": "Odd"}})", 400,
-       "revise must target a rework-stage status"},
-      {"REVIEW", R"({"action": "revise", "note": " "})", 400, "a revise note is required"},
-      {"REVIEW", R"({"set": {"status": "again"}})", 400, "a revise note is required"},
-      {"OPEN", R"({"action": "accept"})", 400, "transition not allowed: Open → Filed (allowed: Ready, Busy)"},
-      {"FILED", R"({"set": {"status": "open "}})", 400, "transition not allowed: Filed → open  (allowed: —)"},
+       "revise must target a rework-stage status", "status"},
+      {"REVIEW", R"({"action": "revise", "note": " "})", 400, "a revise note is required", "note"},
+      {"REVIEW", R"({"set": {"status": "again"}})", 400, "a revise note is required", "note"},
+      {"OPEN", R"({"action": "accept"})", 400, "transition not allowed: Open → Filed (allowed: Ready, Busy)",
+       "status"},
+      {"FILED", R"({"set": {"status": "open "}})", 400, "transition not allowed: Filed → open  (allowed: —)",
+       "status"},
       {"OPEN", R"({"set": {"changeClass": "x", "priority": "Now"}})", 400,
-       "priority 'Now' is not one of the pack's: High, Low", R"("priorities": ["High", "Low"])"},
+       "priority 'Now' is not one of the pack's: High, Low", "priority", R"("priorities": ["High", "Low"])"},
       {"OPEN", R"({"set": {"changeClass": 3}})", 409,
-       "changeClass 3 is not one of: feature, fix, chore, analysis, docs"},
+       "changeClass 3 is not one of: feature, fix, chore, analysis, docs", "changeClass"},
       {"OPEN", R"({"set": {"userFacing": "maybe"}})", 409, "userFacing 'maybe' is not one of: yes, no",
-       R"("options": ["yes", "no"])"},
-      {"STEP", R"({"set": {"status": "Review"}})", 400, "required evidence missing: count",
+       "userFacing", R"("options": ["yes", "no"])"},
+      {"STEP", R"({"set": {"status": "Review"}})", 400, "required evidence missing: count", "evidence.count",
        R"("missingEvidence": ["count"])"},
       {"STEP", R"({"set": {"serial": "1", "status": "Odd"}, "evidence": {"x": 1}})", 400,
-       "no writable field in ['serial', 'status', 'evidence.x']",
+       "no writable field in ['serial', 'status', 'evidence.x']", "serial",
        R"("rejected": ["evidence.x", "serial", "status"])"},
   };
   const auto before = hub.files();
@@ -192,6 +200,7 @@ TEST_F(Cards, refusals_leave_every_file_as_it_was) {
     const Reply reply = change(c.key, c.request);
     EXPECT_EQ(reply.status, c.status) << c.request;
     EXPECT_EQ(reply.payload.get("error").text(), c.error);
+    EXPECT_EQ(reply.payload.get("field").text(), c.field);
     EXPECT_THAT(shown(reply), AllOf(HasSubstr(R"({"ok": false, )"), HasSubstr(c.extras)));
   }
   EXPECT_EQ(hub.files(), before);
@@ -218,6 +227,29 @@ TEST_F(Cards, the_detail_has_what_only_the_file_holds) {
           EndsWith(R"("next": ["Taken"]})"), Not(HasSubstr("evidenceManifest"))));
   EXPECT_EQ(shown(Api::call(&CardsAPI::_card_detail, hub.path(), "k-1")),
             R"(404 {"error": "unknown card k-1"})");
+}
+
+TEST_F(Cards, the_detail_tells_its_sections_apart_and_who_asked_for_what) {
+  hub.add_card("S-1", "type: story; task: Pay",
+               "\n## 📝 Request\n\n**By:** Ines · **On:** 2025-03-04\n\nPay by card.\n");
+  hub.add_card("K-1", "parent: S-1; status: Review",
+               "\n## Summary\n\nIt pays.\n\n## 🗄 Database — STOP gate\n\nOne table.\n\n"
+               "## ✅ Test cases\n\n1. **TC1** — <numbered; the regression suite mirrors these labels 1:1>\n\n"
+               "## Notes\n\n## Progress log\n- _2025-03-04 — → **Review** by mira: try it_\n");
+  const Value card = detail("K-1");
+  std::string sections;
+  for (const Value& section : card.get("sections").list())
+    sections += section.get("role").text() + (section.get("template").boolean() ? " unwritten|" : "|");
+  EXPECT_EQ(sections, "summary|technical|acceptance unwritten| unwritten|log|");
+  EXPECT_EQ(
+      json_line(card.get("request")),
+      R"({"key": "S-1", "title": "Pay", "by": "Ines", "on": "2025-03-04", "text": "Pay by card.", "path": ")" +
+          detail("S-1").get("path").text() + "\"}");
+  EXPECT_EQ(card.get("log").list().at(0).get("kind"), "handedOver");
+  EXPECT_EQ(card.get("since"), "2025-03-04");
+  EXPECT_EQ(card.get("by"), "mira");
+  hub.add_card("K-2", "");
+  EXPECT_FALSE(detail("K-2").map().has("request"));
 }
 
 TEST_F(Cards, a_section_is_saved_only_over_what_its_editor_saw) {
@@ -263,10 +295,12 @@ TEST_F(Cards, a_material_change_of_a_planned_request_gets_its_verdict) {
 }
 
 TEST_F(Cards, the_integration_panel_tells_where_and_how_to_start) {
+  const testing::Env ides("TARNVEL_IDES", R"(["cursor"])");
   const Value panel = Api::call(&CardsAPI::_integration, hub.path()).payload;
   EXPECT_EQ(panel.get("workdir"), hub.around.path().string());
   EXPECT_EQ(panel.get("claudeFound"), false);
   EXPECT_THAT(panel.get("prompt").text(), HasSubstr("write the documents"));
+  EXPECT_EQ(json_line(panel.get("ides")), R"([{"id": "cursor", "label": "Cursor"}])");
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ StatusEntry target_entry(const Config& cfg, const CardRecord& card, const Target
   const StatusTable& table = cfg.status_table_for(card.type);
   if (truthy(requested)) {
     const StatusEntry* entry = _entry_of(cfg, requested, &table);
-    if (!entry || entry->stage != target.stage) throw refused(400, target.complaint);
+    if (!entry || entry->stage != target.stage) throw refused(400, target.complaint, {{"field", "status"}});
     return *entry;
   }
   const StatusTable entries = _stage_of(table, target.stage);
@@ -68,7 +68,7 @@ Map confirm(const Config& cfg, const CardRecord& card, const Map& req, const std
 
 Map replace_body(const Config& cfg, const CardRecord& card, const std::string& body, const std::string& actor,
                  const std::string& signed_by, const std::function<void()>& saved) {
-  if (trim(body).empty()) throw refused(400, "empty body — refusing to wipe the card");
+  if (trim(body).empty()) throw refused(400, "empty body — refusing to wipe the card", {{"field", "body"}});
   mutate::BodyEditResult result;
   try {
     result = mutate::edit_body(card.path, body,
@@ -108,7 +108,8 @@ void add_progress(const Config& cfg, const CardRecord& card, Map& changes) {
 }
 
 bool has_finish_date(const CardRecord& card) {
-  static const Pattern FINISHED(R"(^\s*finishedOn\s*:\s*\S)", Pattern::MULTILINE);
+  // A date that was taken away leaves empty quotes.
+  static const Pattern FINISHED(R"(^\s*finishedOn\s*:\s*(?!(""|'')\s*$)\S)", Pattern::MULTILINE);
   const std::string text = read_text(card.path);
   const std::optional<FrontMatter> front = front_matter(text);
   return front && FINISHED.contains(front->yaml);
@@ -150,9 +151,9 @@ Map set_fields(const Config& cfg, const CardRecord& card, const Map& req, const 
   std::string log;
   if (kind == "accept") {
     if (!changes.has("finishedOn") && !has_finish_date(card)) changes.set("finishedOn", date_text(today()));
-    log = "ACCEPTED " + arrow + signed_by;
+    log = "ACCEPTED " + arrow + signed_by + (note.empty() ? "" : ": " + note);
   } else if (kind == "revise") {
-    if (note.empty()) throw refused(400, "a revise note is required");
+    if (note.empty()) throw refused(400, "a revise note is required", {{"field", "note"}});
     log = arrow + signed_by + ": " + note;
   } else {
     log = signed_by + (note.empty() ? "" : " — " + note);

@@ -84,11 +84,11 @@ TEST_F(Files, a_refused_upload_writes_nothing) {
       {{{"content_b64", nullptr}}, "content_b64 must be a base64 string"},
       {{{"dir", "x"}, {"content_b64", "aGk"}}, "invalid base64 content"},
       {{{"content_b64", bytes(MEGABYTE / 2 + 1)}},
-       R"x(413 {"ok": false, "error": "file exceeds files.max_mb cap (0.5 MB)"})x"},
+       R"x(413 {"ok": false, "error": "file exceeds files.max_mb cap (0.5 MB)", "field": "content_b64"})x"},
       {{{"name", "Sources"}}, "a file cannot be called Sources here"},
       {{{"name", "ts-12"}}, "a file cannot be called ts-12 here"},
       {{{"overwrite", "true"}},
-       R"(409 {"ok": false, "error": "file already exists — pass overwrite: true to replace it"})"},
+       R"(409 {"ok": false, "error": "file already exists — pass overwrite: true to replace it", "field": "name"})"},
   };
   const auto before = hub.files();
   for (const auto& [fields, refusal] : cases) EXPECT_THAT(shown(upload(fields)), HasSubstr(refusal));

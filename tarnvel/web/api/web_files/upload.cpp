@@ -69,21 +69,25 @@ void FilesAPI::_upload_file(const fs::path& hub, const Map& req) {
   const std::optional<std::string> name = files::_safe_upload_name(req.get("name"));
   if (!name)
     return _refuse(400,
-                   "invalid file name — use one basename; paths, absolute names and traversal are forbidden");
+                   "invalid file name — use one basename; paths, absolute names and traversal are forbidden",
+                   {{"field", "name"}});
   const std::optional<fs::path> folder = folder_of(cfg, req.get("dir"));
-  if (!folder) return _refuse(400, INVALID_DIR);
+  if (!folder) return _refuse(400, INVALID_DIR, {{"field", "dir"}});
   if (*folder == cfg.cards / "_files" && is_folder_name(cfg, *name)) {
-    return _refuse(400, "a file cannot be called " + *name + " here, for a folder is — give it another name");
+    return _refuse(400, "a file cannot be called " + *name + " here, for a folder is — give it another name",
+                   {{"field", "name"}});
   }
-  if (!req.get("content_b64").is_text()) return _refuse(400, "content_b64 must be a base64 string");
+  if (!req.get("content_b64").is_text())
+    return _refuse(400, "content_b64 must be a base64 string", {{"field", "content_b64"}});
   const std::optional<std::string> bytes = base64_strict(req.get("content_b64").text());
-  if (!bytes) return _refuse(400, "invalid base64 content");
+  if (!bytes) return _refuse(400, "invalid base64 content", {{"field", "content_b64"}});
   if (exceeds(*bytes, cfg.files_max_mb)) {
-    return _refuse(413, "file exceeds files.max_mb cap (" + general(cfg.files_max_mb) + " MB)");
+    return _refuse(413, "file exceeds files.max_mb cap (" + general(cfg.files_max_mb) + " MB)",
+                   {{"field", "content_b64"}});
   }
   const fs::path file = *folder / *name;
   if (!store(cfg, file, *bytes, req.get("overwrite").boolean())) {
-    return _refuse(409, "file already exists — pass overwrite: true to replace it");
+    return _refuse(409, "file already exists — pass overwrite: true to replace it", {{"field", "name"}});
   }
 
   const std::string rel = shown_path(file, cfg.root), actor = server::actor_of(req);

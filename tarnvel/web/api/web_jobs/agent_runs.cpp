@@ -1,4 +1,5 @@
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/api/web_jobs/shared.h"
@@ -17,8 +18,14 @@ constexpr std::string_view ANSWER_AGAIN =
     "an agent job is already running on this hub — answer again when it ends";
 constexpr std::string_view NO_SESSION = " (no session kept — a fresh run with the request and the answer)";
 
-void refuse_answer(server::HandlerHost& host, int status, std::string_view why) {
-  host._json(Map{{"ok", false}, {"why", why}, {"error", why}}, status);
+void refuse_answer(server::HandlerHost& host, int status, std::string_view why, const Map& extras = {}) {
+  Map refusal = {{"ok", false}, {"why", why}, {"error", why}};
+  refusal.merge(extras);
+  host._json(std::move(refusal), status);
+}
+
+void refuse_answer(server::HandlerHost& host, const questions::Answered& refused) {
+  refuse_answer(host, refused.status, refused.why, refused.status == 400 ? Map{{"field", "answers"}} : Map());
 }
 
 /// An actor of blanks is somebody else than the default one, and so becomes the manager.
@@ -45,7 +52,8 @@ Continuation continuation(const fs::path& hub, const std::string& job_id, const 
                           const List& asked, const Map& answers, const std::string& actor) {
   const std::string session = field_text(job.get("session_id"));
   const std::string late = questions::late_message(asked, answers);
-  const std::string fresh(trim(field_text(job.get("message")) + "\n\n" + late));
+  const std::string asked_first = field_text(job.get("request"), field_text(job.get("message")));
+  const std::string fresh(trim(asked_first + "\n\n" + late));
   const bool resumed = !session.empty();
   const std::string line = "💬 late answer by " + actor + ": " + questions::answers_line(asked, answers) +
                            " — continuing run " + job_id + std::string(resumed ? "" : NO_SESSION);
@@ -57,6 +65,9 @@ Continuation continuation(const fs::path& hub, const std::string& job_id, const 
            {"summary", ""},
            {"actor", actor},
            {"message", message},
+           {"request", fresh},
+           {"key", job.text("key")},
+           {"words", job.text("words")},
            {"session_id", session},
            {"lines", List{line}}}};
 }
@@ -75,7 +86,7 @@ void JobsAPI::_answer(const std::string& lane, const std::string& owner_id, cons
   const std::string id = trimmed_text(req.get("id")), actor = author_of(req, default_actor);
   if (id.empty()) return refuse_answer(*this, 400, "say which question (id)");
   const questions::Answered answered = questions::answer(lane, owner_id, id, req.get("answers"), actor);
-  if (!answered.accepted()) return refuse_answer(*this, answered.status, answered.why);
+  if (!answered.accepted()) return refuse_answer(*this, answered);
   _json(Map{{"ok", true}, {"author", actor}}, answered.status);
 }
 
@@ -105,7 +116,7 @@ void JobsAPI::_late_agent_answer(const fs::path& hub, const std::string& job_id,
   if (question && !agent.empty()) answered = questions::validate(asked, req.get("answers"));
   const bool record_later = answered.accepted();
   if (!record_later) answered = record_answer();
-  if (!answered.accepted()) return refuse_answer(*this, answered.status, answered.why);
+  if (!answered.accepted()) return refuse_answer(*this, answered);
   if (agent.empty()) return refuse_answer(*this, 503, CANNOT_CONTINUE);
 
   const Continuation run = continuation(hub, job_id, job, asked, *answered.norm, actor);
@@ -114,7 +125,7 @@ void JobsAPI::_late_agent_answer(const fs::path& hub, const std::string& job_id,
   if (record_later) answered = _starting(*next.record, record_answer);
   if (!answered.accepted()) {
     jobs::_agent_jobs.erase(next.key);
-    return refuse_answer(*this, answered.status, answered.why);
+    return refuse_answer(*this, answered);
   }
   jobs::start_job(*next.record,
                   [=] { jobs::_run_agent_job(next.key, hub, agent, actor, run.message, run.options); });
@@ -124,14 +135,24 @@ void JobsAPI::_late_agent_answer(const fs::path& hub, const std::string& job_id,
 void JobsAPI::_start_agent(const fs::path& hub, const Map& req) {
   const std::string message = trimmed_text(req.get("message")),
                     actor = trimmed_text(req.get("actor"), "manager");
-  if (message.empty()) return _refuse(400, "empty message");
+  if (message.empty()) return _refuse(400, "empty message", {{"field", "message"}});
+  std::string key = trimmed_text(req.get("key"));
+  if (!key.empty()) {
+    const auto card = nodes::find_card(config::load_config(hub), key).first;
+    if (!card) return _refuse(404, "unknown card " + key, {{"field", "key"}});
+    key = card->key;
+  }
+  // What is said about a card is told to the agent in other words than the person's.
+  const std::string words = trimmed_text(req.get("words"), key.empty() ? message : "");
   const std::string agent = server::_find_claude();
   if (agent.empty()) {
     mutate::append_inbox(hub, message, actor);
     return _json(Map{{"ok", true}, {"mode", "inbox"}, {"note", IN_THE_INBOX}});
   }
-  const jobs::JobTable::Entry job =
-      claim_agent(hub, _running(hub, {{"summary", ""}, {"actor", actor}, {"message", message}}));
+  const jobs::JobTable::Entry job = claim_agent(
+      hub,
+      _running(hub,
+               {{"summary", ""}, {"actor", actor}, {"message", message}, {"key", key}, {"words", words}}));
   if (!job.record) return _refuse(409, ALREADY_RUNNING);
   jobs::start_job(*job.record,
                   [=] { jobs::_run_agent_job(job.key, hub, agent, actor, message, {.questions = true}); });

@@ -19,7 +19,7 @@ void answer_with_pending(server::HandlerHost& host, const fs::path& hub, const M
 void add_source(server::HandlerHost& host, const fs::path& hub, const Value& add) {
   const std::string path = trimmed_text(add.get("path"));
   if (path.empty() || path.find('\0') != std::string::npos || !tarnvel::exists(path)) {
-    return host._refuse(400, "path not found: " + path);
+    return host._refuse(400, "path not found: " + path, {{"field", "path"}});
   }
   const std::string kind = trimmed_text(add.get("kind"), "docs"), note = trimmed_text(add.get("note"));
   jobs::_add_knowledge_line(hub, path, kind, note);

@@ -25,9 +25,9 @@ std::optional<CardRecord> find_node(server::HandlerHost& host, const config::Con
   std::optional<CardRecord> card = nodes::find_card(cfg, key).first;
   if (card && card->node) return card;
   if (card) {
-    host._refuse(409, card->key + std::string(no_node));
+    host._refuse(409, card->key + std::string(no_node), {{"field", "key"}});
   } else {
-    host._refuse(404, key + " not found");
+    host._refuse(404, key + " not found", {{"field", "key"}});
   }
   return std::nullopt;
 }
@@ -89,7 +89,7 @@ Map start_scope_check(const fs::path& hub, const std::string& key, const std::st
 
 void JobsAPI::_start_intake(const fs::path& hub, const Map& req) {
   const std::string asked = upper(trimmed_text(req.get("key")));
-  if (asked.empty()) return _refuse(400, "key required");
+  if (asked.empty()) return _refuse(400, "key required", {{"field", "key"}});
   const std::optional<CardRecord> node =
       find_node(*this, config::load_config(hub), asked, NO_NODE_FOR_INTAKE);
   if (!node) return;
@@ -143,7 +143,7 @@ void JobsAPI::_breakdown_post(const fs::path& hub, const Map& req) {
   if (action != "propose" && action != "refine" && action != "ground") {
     return _refuse(400, "unknown action " + literal(action));
   }
-  if (key.empty()) return _refuse(400, "key required");
+  if (key.empty()) return _refuse(400, "key required", {{"field", "key"}});
   const std::optional<RunChoice> choice = _choose_run(*this, _engine_field(req), req);
   if (!choice) return;
   const std::string model = _model_of(choice->engine, "discovery"), agent = server::_find_claude();

@@ -54,6 +54,8 @@ void JobsAPI::_start_discovery(const fs::path& hub, const Map& req) {
                                     .requirement = field_text(req.get("requirement")),
                                     .text_only = req.get("text_only").boolean(),
                                     .effort = choice->effort};
+    record->set("words", job.requirement);
+    record->set("attachments", req.get("attachments"));
     warn_of_dropped(*record, job.scope);
     const std::string agent = server::_find_claude();
     if (agent.empty()) return discover_without_agent(*this, hub, job);
@@ -82,7 +84,7 @@ void JobsAPI::_discard_plan(const fs::path& hub, const Map& req) {
 
 void JobsAPI::_start_addcards(const fs::path& hub, const Map& req) {
   const std::string section = trimmed_text(req.get("section"));
-  if (section.empty()) return _refuse(400, "section required");
+  if (section.empty()) return _refuse(400, "section required", {{"field", "section"}});
   const std::optional<RunChoice> choice = _choose_run(*this, req, req);
   if (!choice) return;
   const jobs::AddcardJob job = {.section = section,
@@ -94,8 +96,8 @@ void JobsAPI::_start_addcards(const fs::path& hub, const Map& req) {
                                 .effort = choice->effort};
 
   const std::string id = jobs::new_job_id(), agent = server::_find_claude();
-  const auto record =
-      jobs::_addcard_jobs.store(id, _running(hub, {{"created", List()}, {"section", section}}));
+  const auto record = jobs::_addcard_jobs.store(
+      id, _running(hub, {{"created", List()}, {"section", section}, {"words", job.requirement}}));
   warn_of_dropped(*record, job.scope);
   if (agent.empty()) return add_without_agent(*this, hub, id, *record, job);
   jobs::start_job(*record, [=] { jobs::_run_addcard_job(id, hub, agent, job); });

@@ -26,14 +26,14 @@ void set_field(server::HandlerHost& host, const fs::path& hub, const Map& req, c
 void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
   if (const std::string section = trimmed_text(req.get("rename")); !section.empty()) {
     const std::string title = trimmed_text(req.get("title"));
-    if (title.empty()) return _refuse(400, "new label required");
+    if (title.empty()) return _refuse(400, "new label required", {{"field", "title"}});
     if (!scaffold::rename_section(hub, section, title))
-      return _refuse(404, "unknown workstream " + literal(section));
+      return _refuse(404, "unknown workstream " + literal(section), {{"field", "rename"}});
     jobs::_rebuild_async(hub);
     return _json(Map{{"ok", true}, {"section", section}, {"title", title}});
   }
   const std::string name = trimmed_text(req.get("name"));
-  if (name.empty()) return _refuse(400, "section name required");
+  if (name.empty()) return _refuse(400, "section name required", {{"field", "name"}});
   const std::lock_guard lock(config::config_lock(hub));
   const config::Config cfg = config::load_config(hub);
   if (const std::string section = scaffold::known_section(cfg, name); !section.empty()) {

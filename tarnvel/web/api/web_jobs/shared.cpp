@@ -12,7 +12,7 @@ Map _engine_field(const Map& req) {
 std::optional<RunChoice> _choose_run(server::HandlerHost& host, const Map& engine_fields, const Map& req) {
   const state::Choice engine = state::_engine_of(engine_fields), effort = state::_effort_of(req);
   if (engine.ok && effort.ok) return RunChoice{engine.text, effort.text};
-  host._refuse(400, engine.ok ? BAD_EFFORT : "bad engine name");
+  host._refuse(400, engine.ok ? BAD_EFFORT : "bad engine name", {{"field", engine.ok ? "effort" : "model"}});
   return std::nullopt;
 }
 

@@ -27,7 +27,9 @@ using testing::shown;
 using ::testing::StartsWith;
 using Api = testing::Handlers<JobsAPI>;
 
-std::string refused(int status, std::string_view text) { return shown({status, refusal_payload(text)}); }
+std::string refused(int status, std::string_view text, std::string_view field = "") {
+  return shown({status, refusal_payload(text, field.empty() ? Map() : Map{{"field", field}})});
+}
 std::string answer_refused(int status, std::string_view text) {
   return shown({status, Map{{"ok", false}, {"why", text}, {"error", text}}});
 }
@@ -72,16 +74,21 @@ class Jobs : public ::testing::Test {
   /// An agent job that ended without an answer to its question "q".
   std::string job_with_expired_question(const std::string& session) {
     const std::string id = jobs::new_job_id();
-    jobs::_agent_jobs.store(
-        id,
-        _running(hub,
-                 {{"status", "done"}, {"actor", "ana"}, {"message", "Store it"}, {"session_id", session}}));
+    jobs::_agent_jobs.store(id, _running(hub, {{"status", "done"},
+                                               {"actor", "ana"},
+                                               {"message", "Store it"},
+                                               {"key", "SH-2"},
+                                               {"words", "gently"},
+                                               {"session_id", session}}));
+    let_question_expire(id);
+    return id;
+  }
+  static void let_question_expire(const std::string& job) {
     harness::AgentEvent event;
     event.request_id = "q";
     event.input = Map{{"questions", FakeAgent::ask().get("ask")}};
-    questions::open("agent", id, nullptr, event, {});
-    questions::expire("agent", id, "q");
-    return id;
+    questions::open("agent", job, nullptr, event, {});
+    questions::expire("agent", job, "q");
   }
   Reply answer(const std::string& job,
                std::string_view json = R"({"id": "q", "answers": {"Which database?": "SQLite"}})") {
@@ -95,46 +102,48 @@ class Jobs : public ::testing::Test {
 TEST_F(Jobs, RefusalsSayWhyAndStartNothing) {
   const FakeAgent agent;
   const std::string effort(BAD_EFFORT), no_plan = "plan must be a valid {sections:[...]} skeleton";
-  const std::tuple<Handler, const char*, int, std::string> cases[] = {
-      {&JobsAPI::_start_agent, R"({"message": " "})", 400, "empty message"},
-      {&JobsAPI::_knowledge_sources, R"({"add": "x"})", 400, "pass {add: {path, kind}} or {remove: rel}"},
-      {&JobsAPI::_knowledge_sources, R"({"add": {}, "remove": "x"})", 400, "path not found: "},
-      {&JobsAPI::_knowledge_sources, R"({"add": {"path": " no-such "}})", 400, "path not found: no-such"},
-      {&JobsAPI::_knowledge_sources, R"({"remove": " x "})", 404, "not an ingested source: x"},
-      {&JobsAPI::_knowledge_ack, R"({"id": " x "})", 400, "nothing waits under 'x'"},
-      {&JobsAPI::_knowledge_review, R"({"path": "x"})", 400, "unknown page: x"},
+  const std::tuple<Handler, const char*, int, std::string, const char*> cases[] = {
+      {&JobsAPI::_start_agent, R"({"message": " "})", 400, "empty message", "message"},
+      {&JobsAPI::_knowledge_sources, R"({"add": "x"})", 400, "pass {add: {path, kind}} or {remove: rel}", ""},
+      {&JobsAPI::_knowledge_sources, R"({"add": {}, "remove": "x"})", 400, "path not found: ", "path"},
+      {&JobsAPI::_knowledge_sources, R"({"add": {"path": " no-such "}})", 400, "path not found: no-such",
+       "path"},
+      {&JobsAPI::_knowledge_sources, R"({"remove": " x "})", 404, "not an ingested source: x", ""},
+      {&JobsAPI::_knowledge_ack, R"({"id": " x "})", 400, "nothing waits under 'x'", ""},
+      {&JobsAPI::_knowledge_review, R"({"path": "x"})", 400, "unknown page: x", ""},
       {&JobsAPI::_ingest_post, R"({"pending": 1})", 400,
-       "pass {pending: true, note?} — the files themselves are added through POST files"},
+       "pass {pending: true, note?} — the files themselves are added through POST files", ""},
       {&JobsAPI::_ingest_post, R"({"pending": true})", 409,
-       "nothing to ingest — every added document is already analysed; add files or folders first"},
-      {&JobsAPI::_start_discovery, R"({"model": "a b", "effort": "x"})", 400, "bad engine name"},
-      {&JobsAPI::_start_discovery, R"({"effort": "x"})", 400, effort},
-      {&JobsAPI::_approve_plan, R"({"plan": []})", 400, no_plan},
+       "nothing to ingest — every added document is already analysed; add files or folders first", ""},
+      {&JobsAPI::_start_discovery, R"({"model": "a b", "effort": "x"})", 400, "bad engine name", "model"},
+      {&JobsAPI::_start_discovery, R"({"effort": "x"})", 400, effort, "effort"},
+      {&JobsAPI::_approve_plan, R"({"plan": []})", 400, no_plan, ""},
       {&JobsAPI::_approve_plan, R"({"plan": {"sections": [{"name": "a", "cards": []}]}})", 400,
-       "empty plan — nothing to approve; propose a new plan or discard this one"},
-      {&JobsAPI::_start_addcards, R"({"section": " ", "effort": "x"})", 400, "section required"},
-      {&JobsAPI::_start_addcards, R"({"section": "web", "effort": "x"})", 400, effort},
-      {&JobsAPI::_create_section, R"({"rename": "web", "name": "x"})", 400, "new label required"},
-      {&JobsAPI::_create_section, R"({"rename": "it's", "title": "x"})", 404, "unknown workstream \"it's\""},
-      {&JobsAPI::_create_section, R"({"title": "x"})", 400, "section name required"},
-      {&JobsAPI::_start_intake, R"({"key": " "})", 400, "key required"},
-      {&JobsAPI::_start_intake, R"({"key": "sh-9"})", 404, "SH-9 not found"},
+       "empty plan — nothing to approve; propose a new plan or discard this one", ""},
+      {&JobsAPI::_start_addcards, R"({"section": " ", "effort": "x"})", 400, "section required", "section"},
+      {&JobsAPI::_start_addcards, R"({"section": "web", "effort": "x"})", 400, effort, "effort"},
+      {&JobsAPI::_create_section, R"({"rename": "web", "name": "x"})", 400, "new label required", "title"},
+      {&JobsAPI::_create_section, R"({"rename": "it's", "title": "x"})", 404, "unknown workstream \"it's\"",
+       "rename"},
+      {&JobsAPI::_create_section, R"({"title": "x"})", 400, "section name required", "name"},
+      {&JobsAPI::_start_intake, R"({"key": " "})", 400, "key required", "key"},
+      {&JobsAPI::_start_intake, R"({"key": "sh-9"})", 404, "SH-9 not found", "key"},
       {&JobsAPI::_start_intake, R"({"key": "sh-2"})", 409,
-       "SH-2 is not an Epic/Story node — intake proposals apply to nodes"},
+       "SH-2 is not an Epic/Story node — intake proposals apply to nodes", "key"},
       {&JobsAPI::_start_intake, R"({"key": "sh-1", "engine": "--x y", "model": "fine"})", 400,
-       "bad engine name"},
-      {&JobsAPI::_breakdown_post, R"({"action": " Split "})", 400, "unknown action 'split'"},
-      {&JobsAPI::_breakdown_post, "{}", 400, "key required"},
-      {&JobsAPI::_breakdown_post, R"({"key": "SH-1", "effort": "x"})", 400, effort},
+       "bad engine name", "model"},
+      {&JobsAPI::_breakdown_post, R"({"action": " Split "})", 400, "unknown action 'split'", ""},
+      {&JobsAPI::_breakdown_post, "{}", 400, "key required", "key"},
+      {&JobsAPI::_breakdown_post, R"({"key": "SH-1", "effort": "x"})", 400, effort, "effort"},
       {&JobsAPI::_breakdown_post, R"({"action": "apply"})", 409,
-       "there is no proposed breakdown — propose one first"},
+       "there is no proposed breakdown — propose one first", ""},
   };
-  for (const auto& [handler, json, status, text] : cases)
-    EXPECT_EQ(shown(post(handler, json)), refused(status, text));
-  EXPECT_EQ(shown(build(R"({"engine": "a b"})")), refused(400, "bad engine name"));
+  for (const auto& [handler, json, status, text, field] : cases)
+    EXPECT_EQ(shown(post(handler, json)), refused(status, text, field));
+  EXPECT_EQ(shown(build(R"({"engine": "a b"})")), refused(400, "bad engine name", "model"));
   for (const auto& [key, refusal] :
-       Fields{{"sh-9", refused(404, "sh-9 not found")},
-              {"sh-2", refused(409, "SH-2 is not a Story/Epic node")},
+       Fields{{"sh-9", refused(404, "sh-9 not found", "key")},
+              {"sh-2", refused(409, "SH-2 is not a Story/Epic node", "key")},
               {"SH-1", refused(409, "Sh-1 has no scope-change record — nothing to judge")}}) {
     EXPECT_EQ(shown(Api::call(&JobsAPI::_scope_check, hub, std::string(key), Map())), refusal);
   }
@@ -176,6 +185,21 @@ TEST_F(Jobs, AHubRunsOneJobOfEachLimitedKindAtATime) {
   ended(jobs::_agent_jobs, jobs::_agent_jobs.entries().back().key);
   EXPECT_EQ(ended(jobs::_agent_jobs, post(&JobsAPI::_start_agent, R"({"message": "Next"})")).get("actor"),
             "manager");
+}
+
+TEST_F(Jobs, WorkOnACardIsListedByItsKeyAndAnyOtherByItsWords) {
+  const FakeAgent agent({{{"say", "Done."}}});
+  const auto listed = [&](std::string_view json) {
+    ended(jobs::_agent_jobs, post(&JobsAPI::_start_agent, json));
+    const Value row = jobs::hub_jobs(hub).at(0);
+    return row.get("key").text() + "|" + row.get("words").text() + "|" + row.get("name").text();
+  };
+  EXPECT_EQ(listed(R"({"message": "Tidy up\nnow"})"), "|Tidy up\nnow|Tidy up");
+  EXPECT_EQ(listed(R"({"message": "Run it for SH-2", "key": "sh-2"})"), "SH-2||");
+  EXPECT_EQ(listed(R"({"message": "Run it for Sh-1: blue", "key": "SH-1", "words": " blue "})"),
+            "Sh-1|blue|blue");
+  EXPECT_EQ(shown(post(&JobsAPI::_start_agent, R"({"message": "x", "key": "SH-9"})")),
+            refused(404, "unknown card SH-9", "key"));
 }
 
 TEST_F(Jobs, AStartThatBreaksEndsItsRecord) {
@@ -222,11 +246,24 @@ TEST_F(Jobs, ALateAnswerContinuesTheWorkAndIsNotLostOnABusyHub) {
   EXPECT_EQ(shown(reply), R"(200 {"ok": true, "author": "ana", "job": ")" + reply.payload.get("job").text() +
                               R"(", "resumed": true})");
   const Map next = ended(jobs::_agent_jobs, reply);
+  EXPECT_EQ(next.get("key").text() + next.get("words").text(), "SH-2gently");
   EXPECT_EQ(next.get("lines").list().at(0), "💬 late answer by ana: SQLite — continuing run " + old);
   EXPECT_THAT(next.get("message").text(), Not(HasSubstr("Store it")));
   EXPECT_THAT(agent.log(), HasSubstr("--resume=s-1"));
   EXPECT_FALSE(is_shown());
   EXPECT_EQ(shown(answer(old)), answer_refused(409, "the question was already answered by ana"));
+}
+
+TEST_F(Jobs, ASessionThatIsLostAfterSeveralLateAnswersBeginsAgainWithTheFirstRequest) {
+  const FakeAgent agent({{{"say", "Stored."}}});
+  const Reply once = answer(job_with_expired_question("s-1"));
+  ended(jobs::_agent_jobs, once);
+  const std::string next = once.payload.get("job").text();
+  let_question_expire(next);
+  const testing::Env lost("FAKE_LOST", "s-1");
+  const Reply twice = answer(next, R"({"id": "q", "answers": {"Which database?": "Postgres"}})");
+  EXPECT_EQ(ended(jobs::_agent_jobs, twice).get("status"), "done");
+  EXPECT_THAT(agent.log(), ::testing::ContainsRegex("Store it.*SQLite.*Postgres"));
 }
 
 TEST_F(Jobs, ALateAnswerWithoutASessionStartsAfresh) {
