@@ -28,6 +28,8 @@ fs::path runner_dir();
 fs::path log_dir();
 fs::path log_file();
 fs::path task_env_file();
+/// Says where the running app listens.
+fs::path app_file();
 
 /// "win32", "darwin" or "linux": this system, or the one that `TARNVEL_TASK_PLATFORM` names.
 std::string platform();
@@ -48,8 +50,9 @@ Environment capture_env();
 /// starts.
 std::vector<std::string> load_task_env();
 
-/// Registers and starts the service, in place of an earlier one, and gives the report. What `launch` leaves
-/// empty comes from `launcher()`. `RuntimeError` when the system's tool refuses, `OsError` for a file.
+/// Registers and starts the service, in place of an earlier one and of an app that was started by hand, and
+/// gives the report. What `launch` leaves empty comes from `launcher()`. `RuntimeError` when the system's
+/// tool refuses or the running app does not end, `OsError` for a file.
 std::string install_task(Launch launch = {});
 /// Stops and removes the service. The report begins with "✘" when the system's tool refused.
 std::string uninstall_task();

@@ -58,7 +58,7 @@ class HttpExchange {
   /// longer listens is no error.
   virtual void reply(int status, const Headers& headers, std::string_view body) = 0;
   /// True when the other end of the connection belongs to a known user other than ours and root, or was
-  /// abandoned at once, which would hide its user.
+  /// abandoned at once, which would hide its user. The request is then empty, whatever came: refuse it.
   virtual bool foreign_peer() const = 0;
 };
 

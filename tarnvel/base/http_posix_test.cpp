@@ -26,6 +26,19 @@ TEST(HttpServer, KnowsForeignUsers) {
   EXPECT_EQ(status, 0);
 }
 
+TEST(HttpServer, HasRoomWhileForeignUsersHoldConnectionsOpen) {
+  if (getuid() != 0) GTEST_SKIP() << "needs root to become another user";
+  constexpr int MORE_THAN_IT_SERVES_AT_ONCE = 80;
+  HttpServer server(0, [](HttpExchange& exchange) { exchange.reply(200, {}, ""); }, {.head_seconds = 600});
+  server.start();
+  std::vector<port::Socket> idle;
+  ASSERT_EQ(seteuid(65534), 0);
+  for (int i = 0; i < MORE_THAN_IT_SERVES_AT_ONCE; ++i)
+    idle.push_back(port::Socket::connect("127.0.0.1", std::to_string(server.port()), 60));
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(http_request("GET", "http://127.0.0.1:" + std::to_string(server.port())).status, 200);
+}
+
 TEST(HttpServer, DoesNotTrustWhoHidesByResettingTheConnection) {
   const port::Socket listener = port::Socket::listen(0);
   port::Socket client = port::Socket::connect("127.0.0.1", std::to_string(listener.port()), 60);

@@ -161,7 +161,8 @@ struct Tap {
 void set_tap(Tap tap);
 
 /// The entries {`id`, `models`, `engine`, `label`, `path`, `version`} of an inventory file that is younger
-/// than 24 hours and whose programs still exist; else nothing. Starts no program, never throws.
+/// than 24 hours and whose programs still exist; else nothing, also when it lists none. Starts no program,
+/// never throws.
 std::optional<List> fresh_inventory(const fs::path& cache);
 /// `fresh_inventory` unless `force`; else asks every agent program that is found for its version and models,
 /// which may take half a minute, and writes the file. `log` gets a line per program, on the calling thread.

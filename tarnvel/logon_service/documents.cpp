@@ -155,7 +155,11 @@ std::string render_unit(const Launch& launch, std::string_view workdir, const En
   std::string environment;
   for (const auto& [name, value] : env)
     environment += "Environment=" + _unit_quote(name + "=" + value) + "\n";
-  return fill(UNIT, {{"command", command}, {"workdir", std::string(workdir)}, {"environment", environment}});
+  // systemd puts something else in the place of "%h" and the like.
+  const auto verbatim = [](std::string_view text) { return replace_all(text, "%", "%%"); };
+  return fill(UNIT, {{"command", verbatim(command)},
+                     {"workdir", verbatim(workdir)},
+                     {"environment", verbatim(environment)}});
 }
 
 std::string _win_quote(std::string_view argument) {

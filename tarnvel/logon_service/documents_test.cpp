@@ -79,12 +79,18 @@ Environment="TARNVEL_CLAUDE=/a b/claude"
 )"));
 }
 
+TEST(Unit, leaves_no_percent_sign_to_systemd) {
+  EXPECT_THAT(render_unit({"/50%h/tarnvel", {}}, "/50%h", {{"PATH", "/50%h:/bin"}}),
+              ::testing::AllOf(HasSubstr("ExecStart=/50%%h/tarnvel\nWorkingDirectory=/50%%h\n"),
+                               HasSubstr("Environment=PATH=/50%%h:/bin\n")));
+}
+
 TEST(Unit, is_accepted_by_systemd) {
   if (!which("systemd-analyze")) GTEST_SKIP() << "needs systemd";
   const testing::Folder folder;
-  const fs::path program = testing::write_program(folder / "my tools" / "tarnvel", "#!/bin/sh\n");
-  const fs::path unit = folder.write(
-      SYSTEMD_UNIT, render_unit({program.string(), launcher().args}, folder.path().string(), VARIABLES));
+  const fs::path program = testing::write_program(folder / "my 100%h tools" / "tarnvel", "#!/bin/sh\n");
+  const fs::path unit = folder.write(SYSTEMD_UNIT, render_unit({program.string(), launcher().args},
+                                                               program.parent_path().string(), VARIABLES));
   const RunResult result = run({"systemd-analyze", "verify", unit.string()});
   EXPECT_TRUE(result.ok());
   EXPECT_THAT(result.err, Not(HasSubstr(SYSTEMD_UNIT)));

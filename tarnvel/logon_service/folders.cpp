@@ -38,6 +38,8 @@ fs::path log_file() { return log_dir() / LOG_NAME; }
 
 fs::path task_env_file() { return runner_dir() / "task-env.json"; }
 
+fs::path app_file() { return runner_dir() / "app.json"; }
+
 std::string platform() {
   std::string name = env("TARNVEL_TASK_PLATFORM");
   if (name.empty()) name = host_platform();

@@ -43,11 +43,10 @@ Lines install_on_windows(const Launch& launch) {
   write_text(document,
              "\xFF\xFE" + to_utf16_bytes(render_task_xml(launch, _win_user_id(), runner_dir().string())));
   _run({"schtasks", "/End", "/TN", TASK_NAME});
-  const std::string ended = _end_runner_child();
+  const Lines ended = {_end_app(), _end_runner_child()};
   require("schtasks /Create", {"schtasks", "/Create", "/TN", TASK_NAME, "/XML", document.string(), "/F"});
 
-  Lines lines;
-  if (!ended.empty()) lines.push_back(ended);
+  Lines lines = ended;
   if (const auto script = _legacy_startup_cmd()) lines.push_back(remove_startup_script(*script));
   const bool started = _run({"schtasks", "/Run", "/TN", TASK_NAME}).code == 0;
   lines.insert(
@@ -63,17 +62,21 @@ Lines install_on_macos(const Launch& launch, const Environment& captured) {
   const std::string plist = _plist_path().string();
   write_document(plist, render_plist(launch, runner_dir().string(), captured, log_dir().string()));
   _run({"launchctl", "bootout", _gui_domain(), plist});
+  const std::string ended = _end_app();
   require("launchctl bootstrap", {"launchctl", "bootstrap", _gui_domain(), plist});
   _run({"launchctl", "kickstart", _gui_domain() + "/" + LAUNCHD_LABEL});
   return {
       fmt::format("✔ launch agent {} installed ({}) — starts at login, restarts after a crash — running now",
-                  LAUNCHD_LABEL, plist)};
+                  LAUNCHD_LABEL, plist),
+      ended};
 }
 
 Lines install_on_linux(const Launch& launch, const Environment& captured) {
   const fs::path unit = _unit_path();
   write_document(unit, render_unit(launch, runner_dir().string(), captured));
   require("systemctl --user daemon-reload", {"systemctl", "--user", "daemon-reload"});
+  _run({"systemctl", "--user", "stop", SYSTEMD_UNIT});
+  const std::string ended = _end_app();
   require("systemctl --user enable --now", {"systemctl", "--user", "enable", "--now", SYSTEMD_UNIT});
 
   const bool lingers = _run({"loginctl", "enable-linger", _user()}).code == 0;
@@ -81,6 +84,7 @@ Lines install_on_linux(const Launch& launch, const Environment& captured) {
       fmt::format(
           "✔ systemd user unit {} enabled ({}) — starts at login, restarts after a crash — running now",
           SYSTEMD_UNIT, unit.string()),
+      ended,
       lingers
           ? "  lingering enabled — the runner also runs while you are logged out"
           : "  ⚠ could not enable lingering (the runner stops when you log out) — run once: sudo loginctl "
@@ -134,6 +138,7 @@ std::string install_task(Launch launch) {
   Lines lines = system == "win32"    ? install_on_windows(launch)
                 : system == "darwin" ? install_on_macos(launch, captured)
                                      : install_on_linux(launch, captured);
+  std::erase(lines, "");
   lines.push_back("  log: " + log.string() + "   status: tarnvel runner task-status");
   return join(lines, "\n");
 }

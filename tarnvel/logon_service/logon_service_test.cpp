@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/http.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/utf16.h"
@@ -192,15 +193,40 @@ TEST_F(Stubbed, linux_gets_a_user_unit) {
                                 ") — starts at login, restarts after a crash — running now\n"
                                 "  lingering enabled — the runner also runs while you are logged out" +
                                 log_line());
-  EXPECT_THAT(calls(), ElementsAre("systemctl|--user|daemon-reload",
-                                   "systemctl|--user|enable|--now|tarnvel-runner.service",
-                                   "loginctl|enable-linger|" + _user()));
+  EXPECT_THAT(calls(),
+              ElementsAre("systemctl|--user|daemon-reload", "systemctl|--user|stop|tarnvel-runner.service",
+                          "systemctl|--user|enable|--now|tarnvel-runner.service",
+                          "loginctl|enable-linger|" + _user()));
   EXPECT_THAT(read_bytes(unit), HasSubstr(" -m tarnvel runner app --no-window\n"));
 
   EXPECT_EQ(uninstall_task(), "✔ systemd user unit tarnvel-runner.service removed");
   EXPECT_THAT(calls(), ElementsAre("systemctl|--user|disable|--now|tarnvel-runner.service",
                                    "systemctl|--user|daemon-reload"));
   EXPECT_EQ(uninstall_task(), "· no systemd user unit tarnvel-runner.service to remove");
+}
+
+TEST_F(Machine, starts_the_service_once_the_app_that_ran_has_ended) {
+  SKIP_ON_WINDOWS("there is no systemd");
+  const Env system("TARNVEL_TASK_PLATFORM", "linux");
+  tool("systemctl", "");
+  tool("kill", "kill \"$@\"");
+  std::optional<Child> app;
+  HttpServer door(0, [&](HttpExchange& request) {
+    append_line(folder / "ran", request.target() + " " + request.header("X-Tarnvel-Token"));
+    app->close_input();
+    request.reply(200, {}, "");
+  });
+  door.start();
+  for (const bool answers : {true, false}) {
+    app.emplace(std::vector<std::string>{"sh", "-c", "read line"});
+    const std::string pid = std::to_string(app->pid());
+    folder.write("runner/app.json",
+                 json_line(Map{{"port", door.port()}, {"pid", app->pid()}, {"token", answers ? "key" : ""}}));
+    EXPECT_THAT(install_task(), HasSubstr("— running now\n  runner process " + pid + " ended\n"));
+    EXPECT_THAT(folder.read("ran"), HasSubstr("systemctl --user stop tarnvel-runner.service\n" +
+                                              (answers ? "/api/quit key" : "kill " + pid) +
+                                              "\nsystemctl --user enable --now tarnvel-runner.service\n"));
+  }
 }
 
 TEST_F(Machine, tells_which_step_of_the_installation_was_refused) {

@@ -1,9 +1,13 @@
 #include "tarnvel/logon_service/strays.h"
 
+#include <thread>
+
+#include "tarnvel/base/clock.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/local_door.h"
 #include "tarnvel/logon_service.h"
 #include "tarnvel/logon_service/host.h"
 #include "tarnvel/logon_service/tools.h"
@@ -16,7 +20,9 @@ constexpr std::string_view RUNNER_CMD_RE = R"(-m\s+tarnvel\s+runner\s+(start|app
 constexpr char POWERSHELL_LISTING[] =
     R"ps(Get-CimInstance Win32_Process | Where-Object { $_.CommandLine -like '*-m tarnvel runner*' } | )ps"
     R"ps(ForEach-Object { "$($_.ProcessId)`t$($_.CommandLine)" })ps";
-constexpr double LISTING_SECONDS = 40;
+constexpr double LISTING_SECONDS = 40, ANSWER_SECONDS = 5;
+/// The app gives its runners 15.
+constexpr double END_SECONDS = 30;
 
 struct Lock {
   fs::path file;
@@ -74,6 +80,16 @@ std::vector<ProcessRow> list_with(const std::vector<std::string>& tool, std::str
 bool end_process(const std::string& pid) {
   if (platform() == "win32") return _run({"taskkill", "/PID", pid, "/T", "/F"}).code == 0;
   return _run({"kill", pid}).code == 0;
+}
+
+bool has_ended(std::int64_t pid) {
+  const double latest = mono_now() + END_SECONDS;
+  while (pid_alive(pid) && mono_now() < latest) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  return !pid_alive(pid);
+}
+
+std::string ended_line(const std::vector<std::string>& pids) {
+  return pids.empty() ? "" : "  runner process " + join(pids, ", ") + " ended";
 }
 
 }  // namespace
@@ -135,7 +151,18 @@ std::string _end_runner_child() {
   for (const std::int64_t pid : pids) {
     if (end_process(std::to_string(pid))) ended.push_back(std::to_string(pid));
   }
-  return ended.empty() ? "" : "  runner process " + join(ended, ", ") + " ended";
+  return ended_line(ended);
+}
+
+std::string _end_app() {
+  const std::optional<local_door::Record> app = local_door::read_record(app_file());
+  if (!app || _stub_dir()) return "";
+  const std::string pid = std::to_string(app->pid);
+  // The id in a record that was left behind may be anybody's by now.
+  const bool is_app = pid_is_from(app->pid, app_file());
+  if (!local_door::post(*app, "api/quit", {}, ANSWER_SECONDS) && !(is_app && end_process(pid))) return "";
+  if (!has_ended(app->pid)) throw RuntimeError("the running app (pid " + pid + ") does not end");
+  return ended_line({pid});
 }
 
 void drop_stale_locks() {

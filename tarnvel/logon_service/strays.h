@@ -8,7 +8,7 @@
 #include "tarnvel/base/paths.h"
 #include "tarnvel/logon_service/win_processes.h"
 
-/// Finds the runners of this machine, by their lock files and their command lines, and ends them.
+/// Finds this machine's runners, by their lock files and their command lines, and the app, and ends them.
 namespace tarnvel::logon_service {
 
 /// The folder of a runner that is installed for one user of Windows; it need not exist.
@@ -27,5 +27,8 @@ std::vector<ProcessRow> _process_cmdlines();
 std::vector<std::int64_t> _stray_runner_pids();
 /// Ends all runners found either way. The line for the report; "" when none was ended.
 std::string _end_runner_child();
+/// The same of the running app and its runners, which it ends in order. `RuntimeError` when it does not end;
+/// does nothing in stub mode.
+std::string _end_app();
 
 }  // namespace tarnvel::logon_service

@@ -42,8 +42,6 @@ void look_up_installation() {
 
 }  // namespace
 
-fs::path app_file() { return logon_service::runner_dir() / "app.json"; }
-
 fs::path supervisor_log() { return logon_service::log_dir() / "supervisor.log"; }
 
 int _free_port(int start) {

@@ -11,6 +11,7 @@
 
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/logon_service.h"
 #include "tarnvel/machine.h"
 #include "tarnvel/trayhost/status_server.h"
 #include "tarnvel/trayhost/status_windows.h"
@@ -23,7 +24,7 @@ inline constexpr int APP_PORT = 8790;
 /// From this many crashes in a row on, the tray warns.
 inline constexpr int CRASH_AMBER = 5;
 
-fs::path app_file();
+using logon_service::app_file;
 fs::path supervisor_log();
 /// The first of 30 ports on which nothing listens; `start` when all are taken.
 int _free_port(int start = APP_PORT);
@@ -105,10 +106,8 @@ class App : public std::enable_shared_from_this<App> {
 
   // How it is. These start no program and use no network; a damaged list of pairings is an error.
 
-  /// What becomes of the query that waits for a status page.
-  enum class Query { KEEP, TAKE };
-  /// All that the status page shows.
-  Value state(Query query = Query::KEEP);
+  /// All that the status page shows. A page that gives its id takes the query that waits for one.
+  Value state(std::string_view page = "");
   Look look() const;
   /// Shows the look in the tray when it has changed. Never fails.
   void refresh_tray();
@@ -145,7 +144,7 @@ class App : public std::enable_shared_from_this<App> {
   std::string color(const List& orgs) const;
   std::string tooltip(const List& orgs) const;
   Map _audit_summary();
-  Map app_block(const List& orgs, Query query);
+  Map app_block(const List& orgs, std::string_view page);
 
   const AppOptions options_;
   const std::string token_;

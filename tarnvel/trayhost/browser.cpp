@@ -21,18 +21,20 @@ constexpr std::array BROWSER_NAMES = {"msedge", "google-chrome", "chrome", "chro
 constexpr std::array DISPLAY_VARIABLES = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "XDG_CURRENT_DESKTOP",
                                           "XDG_SESSION_TYPE"};
 
-/// systemd starts the logon service before the desktop, and learns of the display only later. The words that
-/// hand it to a program; none when we have a display ourselves, or are no such service.
-Words display_prefix() {
-  if (env("INVOCATION_ID").empty() || !env("DISPLAY").empty() || !env("WAYLAND_DISPLAY").empty()) return {};
+/// A service of systemd takes all programs of its group along when it ends, and has no display when it was
+/// started before the desktop. The words that start a program outside it, on the display of which systemd has
+/// learned since; none when we are no such service.
+Words service_prefix() {
+  if (env("INVOCATION_ID").empty()) return {};
   RunOptions options;
   options.timeout = 3;
   const RunResult listing = run({"systemctl", "--user", "show-environment"}, options);
-  Words prefix;
+  if (!listing.ok()) return {};
+  Words prefix = {"systemd-run", "--user", "--collect", "--scope", "--quiet", "--", "env"};
+  if (!env("DISPLAY").empty() || !env("WAYLAND_DISPLAY").empty()) return prefix;
   for (const std::string_view line : lines_any(listing.out)) {
     if (contains(DISPLAY_VARIABLES, line.substr(0, line.find('=')))) prefix.emplace_back(line);
   }
-  if (!prefix.empty()) prefix.insert(prefix.begin(), "env");
   return prefix;
 }
 
@@ -50,7 +52,7 @@ bool start(Words prefix, const Words& argv) {
 
 std::string open_window(const std::string& url) {
   if (!env("TARNVEL_NO_WINDOW").empty()) return "none";
-  const Words prefix = display_prefix();
+  const Words prefix = service_prefix();
   for (const fs::path& browser : _app_browsers(interpreter_info().platform)) {
     if (is_file(browser) && start(prefix, {browser.string(), "--app=" + url, "--window-size=780,720"})) {
       return browser.filename().string();
@@ -80,12 +82,12 @@ std::vector<fs::path> _app_browsers(std::string_view platform) {
 }
 
 bool open_in_default_browser(const std::string& url) {
-  const Words prefix = display_prefix();
+  const Words prefix = service_prefix();
   return prefix.empty() ? open_url(url) : start(prefix, {"xdg-open", url});
 }
 
 void open_on_desktop(const fs::path& path) {
-  if (const Words prefix = display_prefix(); prefix.empty()) {
+  if (const Words prefix = service_prefix(); prefix.empty()) {
     open_path(path);
   } else {
     start(prefix, {"xdg-open", resolve(path).string()});

@@ -6,7 +6,8 @@
 
 #include "tarnvel/base/paths.h"
 
-/// Shows pages and files with the desktop's own programs. Nothing waits for them; any thread.
+/// Shows pages and files with the desktop's own programs. Nothing waits for them, and they outlive us; any
+/// thread.
 namespace tarnvel::trayhost {
 
 /// In a plain window of a Chromium-family browser, else in the default browser. Gives the name of that

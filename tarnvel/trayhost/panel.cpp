@@ -21,6 +21,8 @@ constexpr char MENU[] = "com.canonical.dbusmenu", MENU_PATH[] = "/MenuBar";
 
 /// How soon the loop notices a new look, and the end of the app.
 constexpr double GLANCE = 0.25;
+/// How often it looks for changes of the menu, in seconds.
+constexpr double MENU_PAUSE = 2;
 constexpr int ICON_SIZE = 64;
 
 /// Alpha, red, green and blue of each pixel, row by row: a disc with a smooth edge.
@@ -67,23 +69,38 @@ Reply answer_for_properties(const Bus::Message& call, const Map& properties) {
   return call.member.name == "Get" && wanted ? Reply({"v", List(1, *wanted)}) : std::nullopt;
 }
 
-/// An entry's id is its position, from 1; 0 is the menu itself.
+/// An entry keeps its id for good, for a panel may still show an older menu; 0 is the menu itself.
 class Menu {
  public:
-  explicit Menu(App& app) : app_(app), entries_(app.menu_items()) {}
+  explicit Menu(App& app) : app_(app) { show(app.menu_items()); }
 
-  Reply answer(const Bus::Message& call) const {
+  /// Grows with each change.
+  int revision() const { return revision_; }
+
+  /// False when nothing has changed.
+  bool refresh() {
+    try {
+      return show(app_.menu_items());
+    } catch (const std::exception&) {
+      // Whoever refreshes the icon stumbles over the same file, and notes it.
+      return false;
+    }
+  }
+
+  Reply answer(const Bus::Message& call) {
     const std::string& method = call.member.name;
     const Value subject = call.argument(0);
-    if (method == "GetLayout")
-      return Body{"u(ia{sv}av)", {1, layout(subject.integer(), call.argument(1).integer())}};
+    if (method == "GetLayout") {
+      refresh();
+      return Body{"u(ia{sv}av)", {revision_, layout(subject.integer(), call.argument(1).integer())}};
+    }
     if (method == "GetGroupProperties") return Body{"a(ia{sv})", List(1, group(subject.list()))};
     if (method == "GetProperty") {
       const Value wanted = properties(subject.integer()).get(call.argument(1).text());
       return wanted.is_null() ? std::nullopt : Reply({"v", List(1, wanted)});
     }
-    if (method == "AboutToShow") return Body{"b", {false}};
-    if (method == "AboutToShowGroup") return Body{"aiai", {List(), List()}};
+    if (method == "AboutToShow") return Body{"b", {refresh()}};
+    if (method == "AboutToShowGroup") return Body{"aiai", {refresh() ? List(1, 0) : List(), List()}};
     if (method == "Event") {
       on_event(call.arguments);
       return Body();
@@ -96,8 +113,26 @@ class Menu {
   }
 
  private:
+  bool show(const std::vector<MenuEntry>& entries) {
+    std::vector<std::int64_t> ids;
+    for (const MenuEntry& entry : entries) {
+      // A separator stands there more than once.
+      std::int64_t id = 1;
+      while (id <= std::ssize(known_) &&
+             (known_[static_cast<std::size_t>(id - 1)] != entry || contains(ids, id)))
+        ++id;
+      if (id > std::ssize(known_)) known_.push_back(entry);
+      ids.push_back(id);
+    }
+    if (ids == shown_) return false;
+    shown_ = std::move(ids);
+    ++revision_;
+    return true;
+  }
+
+  /// Null unless the menu has it now.
   const MenuEntry* entry(std::int64_t id) const {
-    return id >= 1 && id <= std::ssize(entries_) ? &entries_[static_cast<std::size_t>(id - 1)] : nullptr;
+    return contains(shown_, id) ? &known_[static_cast<std::size_t>(id - 1)] : nullptr;
   }
 
   Map properties(std::int64_t id) const {
@@ -110,8 +145,9 @@ class Menu {
 
   List layout(std::int64_t id, std::int64_t depth) const {
     List children;
-    for (std::int64_t child = 1; id == 0 && depth != 0 && entry(child); ++child) {
-      children.push_back(Bus::variant("(ia{sv}av)", layout(child, 0)));
+    if (id == 0 && depth != 0) {
+      for (const std::int64_t child : shown_)
+        children.push_back(Bus::variant("(ia{sv}av)", layout(child, 0)));
     }
     return {id, properties(id), std::move(children)};
   }
@@ -119,19 +155,25 @@ class Menu {
   /// No ids stand for all.
   List group(const List& ids) const {
     List found;
-    for (std::int64_t id = 0; id <= std::ssize(entries_); ++id) {
+    const auto add = [&](std::int64_t id) {
       if (ids.empty() || contains(ids, Value(id))) found.push_back(List{id, properties(id)});
-    }
+    };
+    add(0);
+    for (const std::int64_t id : shown_) add(id);
     return found;
   }
 
-  void on_event(const List& event) const {
+  void on_event(const List& event) {
     if (event.size() < 2 || event[1].text() != "clicked") return;
+    // An account's entry says its position, which may be another's by now.
+    refresh();
     if (const MenuEntry* chosen = entry(event[0].integer())) app_.command_in_background(chosen->command);
   }
 
   App& app_;
-  const std::vector<MenuEntry> entries_;
+  std::vector<MenuEntry> known_;     // their ids count from 1
+  std::vector<std::int64_t> shown_;  // ids
+  int revision_ = 0;
 };
 
 void watch_for_panels(Bus& bus) {
@@ -158,7 +200,7 @@ void TrayPystray::loop() {
   const std::unique_ptr<Bus> bus = std::move(bus_);
   take_change();
   Map item = item_properties(app_.look());
-  const Menu menu(app_);
+  Menu menu(app_);
 
   const Bus::Handler handler = [&](const Bus::Message& message) -> Reply {
     const auto& [path, interface_name, name] = message.member;
@@ -171,11 +213,19 @@ void TrayPystray::loop() {
   };
   watch_for_panels(*bus);
   register_with_panel(*bus);
+  int told = menu.revision();
+  double next_look = mono_now() + MENU_PAUSE;
   while (!app_.stop_all.is_set()) {
     if (const std::optional<Look> look = take_change()) {
       item = item_properties(*look);
       for (const char* news : {"NewIcon", "NewTitle", "NewToolTip"}) bus->signal({ITEM_PATH, ITEM, news});
     }
+    if (mono_now() >= next_look) {
+      menu.refresh();
+      next_look = mono_now() + MENU_PAUSE;
+    }
+    if (std::exchange(told, menu.revision()) != menu.revision())
+      bus->signal({MENU_PATH, MENU, "LayoutUpdated"}, {"ui", {menu.revision(), 0}});
     bus->serve(GLANCE, handler);
   }
 }

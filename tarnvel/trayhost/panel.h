@@ -10,7 +10,7 @@
 namespace tarnvel::trayhost {
 
 /// The icon in the panel of a Linux desktop: a StatusNotifierItem with a dbusmenu. It needs no panel to run,
-/// and appears in each one that starts. The menu stays as it was when the loop began.
+/// and appears in each one that starts.
 class TrayPystray : public Tray {
  public:
   TrayPystray(App& app, std::unique_ptr<Bus> bus) : app_(app), bus_(std::move(bus)) {}

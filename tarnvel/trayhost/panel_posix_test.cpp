@@ -43,7 +43,8 @@ class Panel : public testing::RunnerApp {
   void start_panel() {
     panel = host::session_bus();
     const std::string bus = "org.freedesktop.DBus";
-    panel->call(bus, {"/", bus, "AddMatch"}, {"s", {"interface='org.kde.StatusNotifierItem'"}});
+    for (const char* news : {"interface='org.kde.StatusNotifierItem'", "interface='com.canonical.dbusmenu'"})
+      panel->call(bus, {"/", bus, "AddMatch"}, {"s", {news}});
     panel->call(bus, {"/", bus, "RequestName"}, {"su", {"org.kde.StatusNotifierWatcher", 0}});
     await("RegisterStatusNotifierItem");
   }
@@ -70,6 +71,9 @@ class Panel : public testing::RunnerApp {
   std::string property(const std::string& name) {
     return ask({"/StatusNotifierItem", "org.freedesktop.DBus.Properties.Get",
                 "string:org.kde.StatusNotifierItem", "string:" + name});
+  }
+  std::string layout() {
+    return ask({"/MenuBar", "com.canonical.dbusmenu.GetLayout", "int32:0", "int32:-1", "array:string:"});
   }
   void send_event(int id, const std::string& event = "clicked") {
     ask({"/MenuBar", "com.canonical.dbusmenu.Event", "int32:" + std::to_string(id), "string:" + event,
@@ -100,12 +104,11 @@ TEST_F(Panel, shows_the_menu_and_follows_a_click) {
   folder.write("pairings.json", R"([{"key": "a_b\ud83d"}])");
   start_app();
   start_panel();
-  const std::string layout =
-      ask({"/MenuBar", "com.canonical.dbusmenu.GetLayout", "int32:0", "int32:-1", "array:string:"});
+  const std::string menu = layout();
   for (const char* entry : {R"(int32 3 array [ dict entry( string "label" variant string "Pause" ))",
                             R"(int32 5 array [ dict entry( string "type" variant string "separator" ))",
                             "Open the board ▸ a__b�"}) {
-    EXPECT_THAT(layout, HasSubstr(entry));
+    EXPECT_THAT(menu, HasSubstr(entry));
   }
 
   for (const int id : {-1, 0, 5, 99}) send_event(id);
@@ -114,6 +117,30 @@ TEST_F(Panel, shows_the_menu_and_follows_a_click) {
   await("NewIcon");
   EXPECT_TRUE(eventually([&] { return property("Title").ends_with("— paused\""); }));
   EXPECT_THAT(property("IconPixmap"), HasSubstr("ff f5 9e 0b"));
+  EXPECT_THAT(layout(), HasSubstr("\"Resume\""));
+}
+
+TEST_F(Panel, opens_no_other_board_after_an_account_was_removed) {
+  const auto pair = [&](const std::vector<std::string>& names) {
+    List pairings;
+    for (const std::string& name : names)
+      pairings.push_back(Map{{"key", name}, {"cloud", "https://" + name + ".example"}});
+    folder.write("pairings.json", json_line(pairings));
+  };
+  pair({"a", "b", "c"});
+  start_app();
+  start_panel();
+  EXPECT_THAT(layout(), HasSubstr(R"(int32 7 array [ dict entry( string "label" variant string "Open the )"
+                                  R"(board ▸ a" ))"));
+  pair({"b", "c"});
+  send_event(7);
+  await("LayoutUpdated");
+  EXPECT_THAT(layout(), HasSubstr(R"(int32 20 array [ dict entry( string "label" variant string "Open the )"
+                                  R"(board ▸ c" ))"));
+  send_event(20);
+  const auto opened = [&](const char* board) { return folder.read("ran").find(board) != std::string::npos; };
+  EXPECT_TRUE(eventually([&] { return opened("xdg-open https://c.example"); }));
+  EXPECT_FALSE(opened("xdg-open https://b.example"));
 }
 
 TEST_F(Panel, can_quit_the_app_during_an_update) {

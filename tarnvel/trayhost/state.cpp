@@ -129,7 +129,7 @@ List _org_rows(const Value& report, bool running, bool paused) {
   return rows;
 }
 
-Value App::state(Query query) {
+Value App::state(std::string_view page) {
   const Value report = runner::status_report();
   const List& states = report.get("states").list();
   const List orgs = _org_rows(report, running(), paused());
@@ -156,7 +156,7 @@ Value App::state(Query query) {
       {"agents", agents},
       {"probing", probing_.load()},
       {"probed_at", field_text(cache.get("at"))},
-      {"app", app_block(orgs, query)},
+      {"app", app_block(orgs, page)},
       {"orgs", orgs},
       {"harnesses", inventory},
       {"people", runner::people_rows()},
@@ -181,8 +181,10 @@ void App::refresh_tray() {
   const std::lock_guard lock(refresh_mutex_);
   try {
     const Look now = look();
-    look_failure_.clear();
     if (std::exchange(shown_, now) != now) tray_->set(now);
+    // The status page gets no state without it, and looks for the reason among the notes.
+    logon_service::log_dir();
+    look_failure_.clear();
   } catch (const std::exception& error) {
     // A damaged file fails at every tick, and would fill the log.
     if (std::exchange(look_failure_, error.what()) != error.what())
@@ -233,9 +235,11 @@ Map App::_audit_summary() {
   return summary;
 }
 
-Map App::app_block(const List& orgs, Query query) {
+Map App::app_block(const List& orgs, std::string_view page) {
   const History past = history();
-  const std::string waiting = query == Query::TAKE ? windows_.take_pending_query() : windows_.pending_query();
+  const bool replaced = windows_.is_replaced(page);
+  const std::string waiting =
+      page.empty() || replaced ? windows_.pending_query() : windows_.take_pending_query();
   return {{"running", running()},
           {"paused", paused()},
           {"since", past.since},
@@ -246,7 +250,8 @@ Map App::app_block(const List& orgs, Query query) {
           {"last_update", past.last_update},
           {"color", color(orgs)},
           {"tray", tray_->kind()},
-          {"closing", closing_.load()},
+          {"closing", closing_ || replaced},
+          {"replaced", replaced},
           {"show_connect", !waiting.empty()},
           {"query", waiting}};
 }

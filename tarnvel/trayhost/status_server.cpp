@@ -45,7 +45,13 @@ Map arguments_in(const std::string& body) {
 
 /// The runners' logs, the newest first.
 std::vector<fs::path> log_files() {
-  const fs::path folder = logon_service::log_dir();
+  fs::path folder;
+  try {
+    folder = logon_service::log_dir();
+  } catch (const OsError&) {
+    // The app's notes, which are sent along, tell why.
+    return {};
+  }
   std::vector<std::pair<fs::file_time_type, fs::path>> dated;
   for (const std::string& name : list_names(folder)) {
     if (!name.starts_with("runner") || !name.ends_with(".log")) continue;
@@ -125,7 +131,7 @@ class Handler {
 
   void send_state() {
     const std::string window = request_.header("X-Tarnvel-Window");
-    const Value state = app_.state(window.empty() ? App::Query::KEEP : App::Query::TAKE);
+    const Value state = app_.state(window);
     app_.windows().window_seen(window);
     _json(200, state);
   }

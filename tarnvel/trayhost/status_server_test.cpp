@@ -138,6 +138,13 @@ TEST_F(StatusServerTest, knows_a_window_from_its_poll_to_its_goodbye) {
   }
 }
 
+TEST_F(StatusServerTest, says_why_there_is_no_state_when_its_folder_cannot_be_used) {
+  folder.write("logs", "in the way");
+  app().refresh_tray();
+  EXPECT_THROW(get("/api/state"), OsError);
+  EXPECT_THAT(json_line(get("/api/log").get("supervisor")), HasSubstr((folder / "logs").generic_string()));
+}
+
 TEST_F(StatusServerTest, gives_the_end_of_the_logs) {
   const fs::path older = folder.write("logs/runner.1.log", "a\r\nb\xFF\n");
   fs::last_write_time(older, fs::last_write_time(older) - std::chrono::hours(1));

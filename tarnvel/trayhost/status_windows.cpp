@@ -10,6 +10,8 @@ namespace tarnvel::trayhost {
 namespace {
 
 constexpr double ANSWER_WAIT = 5, CLOSE_WAIT = 2;
+/// Browsers let a hidden page poll only once a minute.
+constexpr double PAGE_FORGOTTEN = 150;
 
 std::string window_id(std::string_view sent) { return std::string(first(trim(sent), 64)); }
 
@@ -22,20 +24,31 @@ std::unique_ptr<Process> ShellCalls::start(const std::vector<std::string>& argv)
 void StatusWindows::window_seen(std::string_view id, double now) {
   const std::string key = window_id(id);
   const std::lock_guard lock(mutex_);
-  if (!key.empty()) last_seen_[key] = now;
+  if (!key.empty()) pages_[key].seen = now;
 }
 
 void StatusWindows::window_gone(std::string_view id) {
   const std::lock_guard lock(mutex_);
-  last_seen_.erase(window_id(id));
+  const auto page = pages_.find(window_id(id));
+  if (page == pages_.end()) return;
+  if (!page->second.replaced) opened_at_.reset();
+  pages_.erase(page);
 }
 
 std::vector<std::string> StatusWindows::live_windows(double now) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(last_seen_, [&](const auto& window) { return now - window.second > PRESENCE_SECONDS; });
+  std::erase_if(pages_, [&](const auto& page) { return now - page.second.seen > PAGE_FORGOTTEN; });
   std::vector<std::string> ids;
-  for (const auto& [id, seen] : last_seen_) ids.push_back(id);
+  for (const auto& [id, page] : pages_) {
+    if (!page.replaced && now - page.seen <= PRESENCE_SECONDS) ids.push_back(id);
+  }
   return ids;
+}
+
+bool StatusWindows::is_replaced(std::string_view id) const {
+  const std::lock_guard lock(mutex_);
+  const auto page = pages_.find(window_id(id));
+  return page != pages_.end() && page->second.replaced;
 }
 
 std::string StatusWindows::pending_query() const {
@@ -54,10 +67,11 @@ std::string StatusWindows::show_window(std::string_view query) {
   if (!tray.has_window()) {
     if (std::string how = open_shell({.query = bare}); !how.empty()) return how;
   }
-  if (live_windows().empty()) return tray.open_window(bare.empty() ? app_.url() : app_.url() + "?" + bare);
-
+  bool focused = false;
+  if (!live_windows().empty())
+    app_.attempt("window focus", [&] { focused = tray.focus_window(WINDOW_TITLE); });
+  if (!focused) return open_page(bare);
   hand_over(bare);
-  app_.attempt("window focus", [&] { tray.focus_window(WINDOW_TITLE); });
   return "focused";
 }
 
@@ -78,6 +92,7 @@ void StatusWindows::close_shell(bool note) {
   {
     const std::lock_guard lock(mutex_);
     own = std::move(shell_proc_);
+    opened_at_.reset();
   }
   if (own && !own->wait(0)) {
     if (own->wait(CLOSE_WAIT)) return;
@@ -116,6 +131,7 @@ std::string StatusWindows::open_shell(const ShellWish& wish) {
 }
 
 std::string StatusWindows::start_shell(const ShellWish& wish) {
+  if (wish.board.empty() && !begin_opening(!wish.query.empty())) return "opened";
   std::vector<std::string> argv = {app_.program(), "-m", "tarnvel.win_shell", "--status", app_.url()};
   if (!wish.board.empty()) {
     argv.insert(argv.end(), {"--cloud", wish.board});
@@ -129,11 +145,40 @@ std::string StatusWindows::start_shell(const ShellWish& wish) {
     const std::lock_guard lock(mutex_);
     shell_proc_ = std::move(started);
   } catch (const OsError& error) {
+    forget_opening();
     app_.note("⚠ the shell did not start (" + error.message() + ") — falling back to a browser window");
     return "";
   }
   app_.note("window: the Dovrask shell (WebView2 " + shell_->runtime() + ")");
   return "shell";
+}
+
+std::string StatusWindows::open_page(const std::string& query) {
+  if (!begin_opening(!query.empty())) return "opened";
+  std::unique_lock lock(mutex_);
+  const std::map<std::string, Page> earlier = pages_;
+  lock.unlock();
+  std::string how = app_.tray().open_window(query.empty() ? app_.url() : app_.url() + "?" + query);
+  if (how == "none") {
+    forget_opening();
+    return how;
+  }
+  lock.lock();
+  for (auto& [id, page] : pages_) page.replaced = page.replaced || earlier.contains(id);
+  return how;
+}
+
+bool StatusWindows::begin_opening(bool special) {
+  const double now = mono_now();
+  const std::lock_guard lock(mutex_);
+  if (!special && opened_at_ && now - *opened_at_ <= PRESENCE_SECONDS) return false;
+  opened_at_ = now;
+  return true;
+}
+
+void StatusWindows::forget_opening() {
+  const std::lock_guard lock(mutex_);
+  opened_at_.reset();
 }
 
 void StatusWindows::hand_over(const std::string& query) {

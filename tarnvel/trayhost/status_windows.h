@@ -16,7 +16,7 @@ namespace tarnvel::trayhost {
 
 class App;
 
-/// A status page counts as open for this long after it has polled.
+/// A status page counts as open for this long after it has polled, and a new window from the start.
 inline constexpr double PRESENCE_SECONDS = 5;
 
 /// How the app reaches the shell process of Windows.
@@ -44,11 +44,15 @@ class StatusWindows {
   void window_gone(std::string_view id);
   std::vector<std::string> live_windows(double now = mono_now());
 
+  /// Whether a newer window has taken the page's place: it is to close.
+  bool is_replaced(std::string_view id) const;
+
   /// What a page that is open already should do, such as "connect=1". Taking it leaves nothing.
   std::string pending_query() const;
   std::string take_pending_query();
 
-  /// The status page: in the shell, else the open one, else in a new window.
+  /// The status page: in the shell, else the open one, else in a new window, which replaces pages that cannot
+  /// be brought forward. "opened" when somebody else had it opened a moment ago.
   std::string show_window(std::string_view query = "");
   /// What the shell shows first; without a shell, the status page.
   std::string open_app();
@@ -59,6 +63,10 @@ class StatusWindows {
   void close_shell(bool note = true);
 
  private:
+  struct Page {
+    double seen = 0;
+    bool replaced = false;
+  };
   struct ShellWish {
     std::string query = {}, board = {};
     bool start = false;
@@ -68,6 +76,10 @@ class StatusWindows {
   /// "" when the shell does not take it.
   std::string open_shell(const ShellWish& wish);
   std::string start_shell(const ShellWish& wish);
+  std::string open_page(const std::string& query);
+  /// False when a window was opened a moment ago, which will do for who wants nothing special.
+  bool begin_opening(bool special);
+  void forget_opening();
   void hand_over(const std::string& query);
 
   App& app_;
@@ -75,7 +87,8 @@ class StatusWindows {
   std::atomic<bool> shell_hint_shown_ = false;
 
   mutable std::mutex mutex_;  // of all below; never held across a call
-  std::map<std::string, double> last_seen_;
+  std::map<std::string, Page> pages_;
+  std::optional<double> opened_at_;  // the newest window, unless it has closed
   std::string pending_query_;
   std::unique_ptr<Process> shell_proc_;  // the shell that this app started
 };

@@ -136,18 +136,72 @@ TEST_F(Windows, open_in_the_first_browser_that_starts) {
   EXPECT_EQ(open_window("u"), "none");
 }
 
-TEST_F(Windows, of_a_service_open_on_the_display_that_came_later) {
+TEST_F(Windows, of_a_service_outlive_it_on_the_display_that_came_later) {
   SKIP_ON_WINDOWS("there is no systemd");
-  const Env service("INVOCATION_ID", "1"), no_x("DISPLAY", ""), no_wayland("WAYLAND_DISPLAY", "");
+  const Env service("INVOCATION_ID", "1"), no_wayland("WAYLAND_DISPLAY", "");
   testing::write_program(folder / "bin" / "systemctl", "#!/bin/sh\necho OTHER=1; echo DISPLAY=:7\n");
+  testing::write_program(folder / "bin" / "systemd-run",
+                         "#!/bin/sh\nexport GROUP=\"$1 $2 $3\"\nuntil [ \"$1\" = -- ]; do shift; done\n"
+                         "shift\nexec \"$@\"\n");
   for (const char* name : {"msedge", "xdg-open"}) {
-    testing::write_program(folder / "bin" / name,
-                           "#!/bin/sh\necho \"$1 $OTHER$DISPLAY\" >'" + (folder / "ran").string() + "'\n");
+    testing::write_program(folder / "bin" / name, "#!/bin/sh\necho \"$1 $OTHER$DISPLAY $GROUP\" >'" +
+                                                      (folder / "ran").string() + "'\n");
   }
-  open_window("u");
-  EXPECT_EQ(ran(), "--app=u :7");
-  open_in_default_browser("u");
-  EXPECT_EQ(ran(), "u :7");
+  const std::string file = folder.write("a log", "").string();
+  for (const auto& [own, display] : {std::pair("", ":7"), {":0", ":0"}}) {
+    const Env x("DISPLAY", own);
+    const std::string there = std::string(" ") + display + " --user --collect --scope";
+    open_window("u");
+    EXPECT_EQ(ran(), "--app=u" + there);
+    open_in_default_browser("u");
+    EXPECT_EQ(ran(), "u" + there);
+    open_on_desktop(file);
+    EXPECT_EQ(ran(), file + there);
+  }
+}
+
+/// As on Linux, where no program may bring another's window forward.
+struct NoFocus : TrayStub {
+  using TrayStub::TrayStub;
+  bool focus_window(const std::string&) override { return false; }
+};
+
+TEST_F(Windows, replace_a_page_that_cannot_be_brought_forward) {
+  options.tray = [](App& owner) { return std::make_unique<NoFocus>(owner); };
+  shell->availability = {false, "no-shell"};
+  const auto told = [&](const char* page) {
+    const Value state = app().state(page).get("app");
+    windows().window_seen(page);
+    return truthy(state.get("closing")) && truthy(state.get("replaced"));
+  };
+  EXPECT_FALSE(told("hidden"));
+  {
+    const Env off("TARNVEL_NO_WINDOW", "1");
+    EXPECT_EQ(windows().show_window(), "none");
+    EXPECT_FALSE(told("hidden"));
+  }
+  EXPECT_THAT(windows().show_window(), StartsWith("msedge"));
+  EXPECT_EQ(ran(), "msedge --app=" + app().url() + " --window-size=780,720");
+  EXPECT_TRUE(told("hidden"));
+  EXPECT_FALSE(told("new"));
+  EXPECT_THAT(windows().live_windows(), ElementsAre("new"));
+}
+
+TEST_F(Windows, are_opened_once_for_two_who_ask_at_the_same_time) {
+  options.tray = [](App& owner) { return std::make_unique<NoFocus>(owner); };
+  EXPECT_EQ(windows().open_app(), "shell");
+  EXPECT_EQ(windows().show_window(), "opened");
+  EXPECT_THAT(shell->calls, ElementsAre(start_words()));
+
+  shell->availability = {false, "no-shell"};
+  windows().close_shell();
+  EXPECT_THAT(windows().open_app(), StartsWith("msedge"));
+  EXPECT_EQ(windows().show_window(), "opened");
+  EXPECT_EQ(ran(), "msedge --app=" + app().url() + " --window-size=780,720");
+
+  windows().window_seen("page");
+  windows().window_gone("page");
+  EXPECT_THAT(windows().show_window(), StartsWith("msedge"));
 }
 
 TEST_F(Windows, look_for_browsers_where_each_system_keeps_them) {

@@ -50,9 +50,10 @@ class Exchange : public HttpExchange {
     parser_.body_limit(std::numeric_limits<std::uint64_t>::max());
   }
 
-  /// Closing with input unread would reset the connection, and the answer could be lost on the way.
+  /// Closing with input unread would reset the connection, and the answer could be lost on the way. Nobody
+  /// waits for that of another user.
   ~Exchange() override {
-    const auto deadline = Clock::now() + LAST_INPUT;
+    const auto deadline = Clock::now() + (foreign_ ? Clock::duration() : LAST_INPUT);
     std::array<char, 65536> ignored;
     while (replied_ && socket_.wait(READING, deadline, &stopped_) &&
            socket_.receive(ignored.data(), ignored.size()) > 0) {
@@ -62,6 +63,9 @@ class Exchange : public HttpExchange {
   /// Reads what can be told without the body. False when there is nothing to answer: the client sent no
   /// request (browsers open connections in advance), a broken one, or the server is to end.
   bool read_head() {
+    // Another user could take all places with connections on which no request ever comes: he is refused at
+    // once, unless he has left.
+    if (foreign_) return !socket_.wait(READING, Clock::now()) || receive();
     const auto deadline = deadline_in(limits_.head_seconds);
     while (!parser_.is_header_done()) {
       if (!socket_.wait(READING, deadline, &stopped_) || !receive()) return false;
@@ -82,6 +86,7 @@ class Exchange : public HttpExchange {
   }
 
   const std::string& body() override {
+    if (foreign_) return parser_.get().body();
     const auto deadline = deadline_in(limits_.body_seconds);
     parser_.body_limit(limits_.body_bytes);
     too_large_ = parser_.content_length().value_or(0) > limits_.body_bytes;

@@ -257,6 +257,8 @@ TEST_F(Harness, the_inventory_is_asked_for_once_a_day) {
   EXPECT_EQ(probe_inventory(cache).at(0).get("models"), Value(List{"m"}));
   write_text(cache, replace_all(read_text(cache), "fake_agent.py", "moved.py"));
   EXPECT_FALSE(fresh_inventory(cache));
+  write_text(cache, json_line(Map{{"at", utc_seconds(wall_now())}, {"inventory", List()}}));
+  EXPECT_EQ(probe_inventory(cache).size(), 1u);
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ std::optional<List> fresh_inventory(const fs::path& cache) {
   }
   const std::optional<Time> at = parse_time(stored.get("at").text());
   const Value& inventory = stored.get("inventory");
-  if (!at || *at > wall_now() || wall_now() - *at >= INVENTORY_AGE || !inventory.is_list()) return {};
+  if (!at || *at > wall_now() || wall_now() - *at >= INVENTORY_AGE || inventory.list().empty()) return {};
   const auto is_there = [](const Value& entry) { return is_file(entry.get("path").text()); };
   return std::ranges::all_of(inventory.list(), is_there) ? std::optional(inventory.list()) : std::nullopt;
 }
