@@ -117,8 +117,6 @@ std::optional<AgentEvent> next(Proc& proc, double wait_s);
 /// The process is over and `next` has handed out everything.
 bool ended(Proc& proc);
 bool _alive(Proc& proc);
-/// The id of its process, which leads a group of its own.
-std::int64_t _pid(const Proc& proc);
 const Runtime& runtime_of(const Proc& proc);
 
 /// A person's words as the agent's next message. False when they did not arrive; a runtime without remarks

@@ -7,7 +7,6 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/runner/admission.h"
-#include "tarnvel/runner/agent_guards.h"
 #include "tarnvel/web/api/questions.h"
 
 namespace tarnvel::runner {
@@ -63,12 +62,10 @@ Trail::Trail(Courier& courier, std::shared_ptr<job_ledger::JobLedger> ledger)
     : courier_(courier), inbox_(std::make_shared<Inbox>()) {
   harness::Tap tap;
   tap.event = [inbox = inbox_](const harness::Proc&, const harness::AgentEvent& event) { inbox->add(event); };
-  tap.started = [ledger, guards = std::make_shared<AgentGuards>()](const harness::Proc& agent,
-                                                                   const std::vector<std::string>& argv) {
-    if (ledger) ledger->on_agent("argv", argv);
-    guards->watch(harness::_pid(agent));
-  };
   if (ledger) {
+    tap.started = [ledger](const harness::Proc&, const std::vector<std::string>& argv) {
+      ledger->on_agent("argv", argv);
+    };
     tap.input = [ledger](const harness::Proc&, const std::string& line) { ledger->on_agent("stdin", line); };
   }
   harness::set_tap(std::move(tap));

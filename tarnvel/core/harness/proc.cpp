@@ -198,8 +198,6 @@ bool ended(Proc& proc) {
 
 bool _alive(Proc& proc) { return !proc.child.wait(0); }
 
-std::int64_t _pid(const Proc& proc) { return proc.child.pid(); }
-
 const Runtime& runtime_of(const Proc& proc) { return proc.runtime; }
 
 bool send_text(Proc& proc, std::string_view text) {
