@@ -6,17 +6,18 @@ else()
   set(OTHER_SYSTEM_ENDING win32)
 endif()
 
-# tarnvel_module(NAME [FOLDER folder] [USES module…] [LIBS library…])
+# tarnvel_module(NAME [FOLDER folder] [USES module…] [LIBS library…] [TESTED_IN parts])
 #
 # The library of one module: NAME.cpp, or the sources of the folder NAME/ (or FOLDER) behind the one header
 # NAME.h. Its tests, NAME_test.cpp or *_test.cpp in that folder, become the program and the test NAME_test.
 # USES names the modules whose headers it includes, each made by a line above; LIBS what else it links.
+# Tests that take long run in several parts side by side, NAME_0 and so on.
 # Everything above the base may use all of it. Sources that end in _posix.cpp, _win32.cpp or _mac.mm, and tests
 # in _posix_test.cpp or _win32_test.cpp, are built on that system only.
 # A module in a folder below is named with it: api/web_cards.
 function(tarnvel_module path)
   cmake_path(GET path FILENAME name)
-  cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "" "FOLDER;TESTED_IN" "USES;LIBS" ${ARGN})
   if(NOT arg_FOLDER)
     set(arg_FOLDER ${path})
   endif()
@@ -57,6 +58,15 @@ function(tarnvel_module path)
       target_compile_options(${name}_test PRIVATE -O0)
       target_precompile_headers(${name}_test REUSE_FROM test_support)
     endif()
-    add_test(NAME ${name} COMMAND ${name}_test)
+    if(NOT arg_TESTED_IN)
+      add_test(NAME ${name} COMMAND ${name}_test)
+    else()
+      math(EXPR last "${arg_TESTED_IN} - 1")
+      foreach(part RANGE ${last})
+        add_test(NAME ${name}_${part} COMMAND ${name}_test)
+        set_tests_properties(${name}_${part} PROPERTIES COST 50
+                             ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_TESTED_IN};GTEST_SHARD_INDEX=${part}")
+      endforeach()
+    endif()
   endif()
 endfunction()
