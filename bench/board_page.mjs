@@ -62,7 +62,7 @@ try {
   }
   report(`first of ${cards} cards on the screen`, firstCards);
 
-  for (const address of ['layout=list', 'view=hierarchy', '']) {
+  for (const address of ['layout=list', '']) {
     await page.evaluate((hash) => (location.hash = hash), address);
     await page.locator(address ? '.outline' : '.lanes').waitFor();
     console.log(`elements at #${address}: ${await page.locator('*').count()}`);

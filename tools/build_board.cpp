@@ -21,8 +21,12 @@ int run(const std::vector<std::string>& words) {
       std::cout << change << "\n";
     }
   }
-  const bool wrote = board_assembler::write_if_changed(parts, page);
-  std::cout << (wrote ? "board.html rebuilt\n" : "board.html is up to date\n");
+  // The runner's page shares parts with the board: its folder links to them.
+  for (const char* name : {"board", "runner"}) {
+    const std::string file = std::string(name) + ".html";
+    const bool wrote = board_assembler::write_if_changed(ui / name, ui / file);
+    std::cout << file + (wrote ? " rebuilt\n" : " is up to date\n");
+  }
 
   const auto too_long = board_assembler::over_cap(parts);
   for (const auto& [name, lines] : too_long) {

@@ -216,5 +216,15 @@ TEST(OurBoard, splits_into_exactly_its_parts_and_none_is_too_long) {
   EXPECT_THAT(over_cap(), IsEmpty());
 }
 
+/// Its folder links to the parts that it shares with the board; one that was renamed there would be missing.
+TEST(RunnerPage, is_made_of_its_parts) {
+  const fs::path folder = ui_dir() / "runner";
+  if (!is_dir(folder)) GTEST_SKIP() << "no sources here";
+  EXPECT_EQ(check(folder, ui_dir() / "runner.html"), "");
+  for (const std::string_view layer : LAYERS) {
+    EXPECT_EQ(parts_of(layer, folder).size(), list_names(folder / layer).size()) << layer;
+  }
+}
+
 }  // namespace
 }  // namespace tarnvel::board_assembler

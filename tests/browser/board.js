@@ -18,6 +18,7 @@ export const REFUSAL = 'Another program has been writing to this hub for 30 seco
 export const PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP4z8DwHwAFAAH/VscvDQAAAABJRU5ErkJggg==';
 
+const COLOUR_RULES = ['color-contrast', 'link-in-text-block'];
 const TELEPHONE = { width: 390, height: 800 };
 
 /** The page, and what is to be read from top to bottom. Lanes and tables may scroll by themselves. */
@@ -150,6 +151,27 @@ export class Board {
     await this.page.locator(`#${id}`).waitFor({ state: 'detached' });
   }
 
+  /** Presses a key until it has been taken: a card takes none in its first half second. */
+  pressUntil(key, what, condition) {
+    return until(what, async () => {
+      await this.page.keyboard.press(key);
+      return condition();
+    });
+  }
+
+  /** Accepts the open card: the page takes no decision about one that was opened only a moment ago. */
+  async accept(key) {
+    const card = this.page.getByRole('complementary', { name: new RegExp(`^Card ${key}$`, 'i') });
+    await card.getByRole('button', { name: /^Accept/ }).waitFor();
+    await until(`${key} to be accepted`, async () => {
+      await card
+        .getByRole('button', { name: /^Accept/ })
+        .dispatchEvent('click', {}, { timeout: 500 })
+        .catch(() => {});
+      return !(await card.count());
+    });
+  }
+
   sees(text, within = this.page) {
     return within.getByText(text).first().waitFor();
   }
@@ -179,22 +201,37 @@ export class Board {
       await this.page.screenshot({ path: path.join(process.env.SCREENSHOTS, `${name}.png`) });
   }
 
-  /** What is on the screen has no barriers, in dark and in light, and fits a telephone. */
-  async inspect(name) {
+  /** What is on the screen has no barriers, in dark and in light, and fits a telephone; `rules` are those for the light. */
+  async inspect(name, rules) {
     const { page } = this;
     const check = async (look, flawsOf) => {
       await this.picture(`${name} - ${look}`);
       this.flaws.push(...(await flawsOf(page)).map((flaw) => `${name}, ${look}: ${flaw}`));
     };
     await until('all to be loaded', async () => !(await page.locator('.loading').count()));
-    for (const colorScheme of ['dark', 'light']) {
+    // In the dark only the colours are others.
+    for (const [colorScheme, tried] of [
+      ['dark', COLOUR_RULES],
+      ['light', rules],
+    ]) {
       await page.emulateMedia({ colorScheme });
-      await check(colorScheme, barriers);
+      await check(colorScheme, (shown) => barriers(shown, tried));
     }
     const size = page.viewportSize();
     await page.setViewportSize(TELEPHONE);
     await check('narrow', tooWide);
     await page.setViewportSize(size);
+  }
+
+  /** Inspects `sights`: a name, an address, a text that shows when it is drawn, and buttons that open a menu. */
+  async tour(state, sights) {
+    for (const [name, address, text, ...buttons] of sights) {
+      await this.goTo(address);
+      for (const button of buttons) await this.press(button);
+      await this.sees(text);
+      await this.inspect(`${name} ${state}`);
+      if (buttons.length) await this.page.keyboard.press('Escape');
+    }
   }
 
   /** While `steps` run, the server seems to refuse the requests of that method whose address `matches`. */
@@ -215,7 +252,8 @@ export class Board {
       await this.sees(refusal ?? REFUSAL, place.getByRole('alert'));
     };
     await (refusal ? send() : this.refusing('POST', '**', send));
-    await this.inspect(`${name} refusing`);
+    // All else has been inspected without the refusal.
+    await this.inspect(`${name} refusing`, [...COLOUR_RULES, 'aria-valid-attr-value', 'label']);
   }
 
   /** The open dialog says why it is refused, and keeps what was `typed` (label → text). It is cancelled. */
@@ -228,6 +266,21 @@ export class Board {
     await this.refused(`dialog ${name}`, dialog.locator('[type=submit]'), dialog, refusal);
     for (const [input, text] of fields) assert.equal(await input.inputValue(), text, name);
     await this.confirm('Cancel');
+  }
+}
+
+/**
+ * Tries `dialogs`, each of which is a name, an address, the steps from there (names of buttons and of menu
+ * entries, or functions), and what `tryDialog` takes.
+ */
+export async function tryDialogs(board, dialogs) {
+  for (const [name, address, steps, typed, refusal] of dialogs) {
+    await board.goTo(address);
+    for (const step of steps) {
+      if (typeof step === 'function') await step(board);
+      else await ((await board.page.getByRole('menu').count()) ? board.choose(step) : board.press(step));
+    }
+    await board.tryDialog(name, typed, refusal);
   }
 }
 

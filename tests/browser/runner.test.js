@@ -17,10 +17,22 @@ async function startCloud() {
     if (route === 'pair') {
       if (body.code !== 'good') return [400, { error: 'this pairing code has expired' }];
       cloud.token = `token-${Date.now()}`;
-      return [200, { token: cloud.token, org: 'acme', company: COMPANY, workspace_name: 'Shop', runner: 'r1' }];
+      return [
+        200,
+        { token: cloud.token, org: 'acme', company: COMPANY, workspace_name: 'Shop', runner: 'r1' },
+      ];
     }
     if (authorization !== `Bearer ${cloud.token}`) return [401, {}];
-    if (route === 'hubs') return [200, { hubs: [{ guid: 'g1', name: 'Web shop' }, { guid: 'g2', name: 'Payroll' }] }];
+    if (route === 'hubs')
+      return [
+        200,
+        {
+          hubs: [
+            { guid: 'g1', name: 'Web shop' },
+            { guid: 'g2', name: 'Payroll' },
+          ],
+        },
+      ];
     if (route === 'report') return [200, { id: `report-${cloud.reports.push(body)}` }];
     return [200, { job: null }];
   };
@@ -53,6 +65,7 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
   await until('the app', () => fs.existsSync(file('app.json')));
   const page = await openPage(browser, { viewport: { width: 780, height: 720 } });
   const press = (name, within = page) => within.getByRole('button', { name, exact: true }).click();
+  const turnTo = (name) => page.getByRole('link', { name, exact: true }).click();
   const sees = (text) => page.getByText(text).first().waitFor();
   const verdict = (name) => page.getByRole('heading', { name, exact: true }).waitFor();
   const dialog = page.getByRole('dialog');
@@ -70,7 +83,7 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
     await page.keyboard.press('Enter');
     await verdict('All is well');
     await page.getByRole('heading', { name: COMPANY }).waitFor();
-    assert.ok(await page.getByLabel('Pairing code').isHidden());
+    assert.equal(await page.getByLabel('Pairing code').count(), 0);
   });
 
   await t.test('pause and resume', async () => {
@@ -100,7 +113,7 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
   });
 
   await t.test('settings are saved, or say why not', async () => {
-    await press('Settings');
+    await turnTo('Settings');
     await page.getByLabel('All projects').uncheck();
     await press('Fetch the list of projects');
     await sees('2 project(s) listed');
@@ -122,7 +135,7 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
   });
 
   await t.test('the log is shown and a report sent', async () => {
-    await press('Activity');
+    await turnTo('Activity');
     await sees('⏸ Pause — the running job finishes');
     await press('Report a problem');
     await dialog.getByLabel('What went wrong?').fill('It was slow');
@@ -133,7 +146,7 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
   });
 
   await t.test('removing and quitting ask first', async () => {
-    await press('Status');
+    await turnTo('Status');
     await press('Remove');
     await press('Cancel', dialog);
     await press('Remove');
@@ -146,5 +159,8 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
     assert.deepEqual(await app.ended, [0, null]);
   });
 
-  assert.deepEqual(page.complaints.filter((text) => !text.includes('status of 400')), []);
+  assert.deepEqual(
+    page.complaints.filter((text) => !text.includes('status of 400')),
+    [],
+  );
 });

@@ -34,6 +34,7 @@ export async function freePort() {
   await new Promise((closed) => server.close(closed));
   return port;
 }
+let example = '';
 
 /** A folder with a home and a hub registry of its own, and no agent program unless `env` names one. */
 export class Machine {
@@ -64,10 +65,17 @@ export class Machine {
     return execFileSync(PROGRAM, words, { env: this.env, cwd: this.folder, encoding: 'utf8' });
   }
 
-  /** Makes the example; the folder of its hub. */
+  /** A copy of the example, which is made once; the folder of its hub. */
   makeExample() {
-    execFileSync(path.join(SOURCES, 'tools/example/make'), [PROGRAM, this.path('example')], {
-      env: this.env,
+    if (!example) {
+      example = fs.mkdtempSync(path.join(os.tmpdir(), 'tarnvel-example-'));
+      process.on('exit', () => fs.rmSync(example, { recursive: true, force: true }));
+      const env = { ...this.env, TARNVEL_REGISTRY_DIR: path.join(example, 'registry') };
+      execFileSync(path.join(SOURCES, 'tools/example/make'), [PROGRAM, path.join(example, 'made')], { env });
+    }
+    fs.cpSync(path.join(example, 'made'), this.path('example'), {
+      recursive: true,
+      preserveTimestamps: true,
     });
     return this.path('example/hub');
   }
@@ -123,10 +131,13 @@ export async function openPage(browser, options = {}) {
   return page;
 }
 
-/** The serious and critical findings of axe-core, a line each. */
-export async function barriers(page) {
+/** The serious and critical findings of axe-core, a line each; of all its rules, or of those in `runOnly`. */
+export async function barriers(page, runOnly) {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(require('axe-core').source);
-  const { violations } = await page.evaluate(() => axe.run({ resultTypes: ['violations'], preload: false }));
+  const { violations } = await page.evaluate(
+    (rules) => axe.run({ resultTypes: ['violations'], preload: false, ...(rules && { runOnly: rules }) }),
+    runOnly,
+  );
   return violations
     .filter(({ impact }) => ['serious', 'critical'].includes(impact))
     .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.target} ${node.failureSummary}`));

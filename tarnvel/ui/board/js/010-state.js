@@ -4,8 +4,20 @@
 /** "" on the list of hubs. */
 const HUB = location.pathname.match(/^\/hub\/([^/]+)/)?.[1] ?? '';
 
+/** Where the views went that are part of another one. */
+const MOVED_VIEWS = {
+  hierarchy: { view: '', layout: 'list' },
+  files: { view: 'knowledge', tab: 'material' },
+};
+
 /** What stands behind the "#": view, card, filters. All that a copied link is to show belongs there. */
-const readAddress = () => Object.fromEntries(new URLSearchParams(location.hash.slice(1)));
+function readAddress() {
+  const entries = Object.fromEntries(new URLSearchParams(location.hash.slice(1)));
+  if (entries.view === 'files') entries.root ??= 'sources';
+  return Object.hasOwn(MOVED_VIEWS, entries.view ?? '')
+    ? { ...entries, ...MOVED_VIEWS[entries.view] }
+    : entries;
+}
 let address = readAddress();
 
 /** The address with some entries changed; an empty one is dropped. */

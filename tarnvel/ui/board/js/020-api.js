@@ -10,6 +10,7 @@ class Refusal extends Error {
 }
 
 let serverLost = false;
+const PROGRAM_STOPPED = 'The program behind this page has stopped. Start it again; what you typed is kept.';
 
 /** Paths count from the hub's own, unless they begin with "/". */
 const apiUrl = (path) => (path.startsWith('/') ? path : `/api/hub/${HUB}/${path}`);
@@ -38,7 +39,7 @@ async function request(path, body) {
     text = await textOf(response);
   } catch {
     serverLost = true;
-    throw new Refusal('The board’s server does not answer.');
+    throw new Refusal(PROGRAM_STOPPED);
   }
   serverLost = false;
   if (response.ok) return text;
@@ -99,7 +100,9 @@ class Resource {
   }
 
   get due() {
-    const { every = POLL_MS.usual } = this.options;
+    const { every = POLL_MS.usual, background } = this.options;
+    if (document.hidden)
+      return background && !this.#running && performance.now() - this.#loadedAt >= POLL_MS.seldom;
     const pause = serverLost ? POLL_MS.live : typeof every === 'function' ? every(this.data) : every;
     const rest = pause > POLL_MS.live ? Math.min(...this.#took) * REST_PER_LOAD : 0;
     return !this.#running && performance.now() - this.#loadedAt >= Math.max(pause, rest);
@@ -141,14 +144,16 @@ let shownResources = new Set();
 
 /**
  * For views: the resource at `path`, whose `data` is null until the first answer. Options: `every`, the pause
- * between loads in milliseconds, or a function of the data; `body`, for what is read by a POST; `query` and
- * `merge`, for what is read piece by piece; `parse`, for what is no JSON.
+ * between loads in milliseconds, or a function of the data; `background`, for what is read in a hidden tab too;
+ * `body`, for what is read by a POST; `query` and `merge`, for what is read piece by piece; `parse`, for what is
+ * no JSON.
  */
 function served(path, options = {}) {
   const key = path + JSON.stringify(options.body ?? '');
   if (!resources.has(key)) resources.set(key, new Resource(path));
   const resource = resources.get(key);
   resource.options = options;
+  resource.shownAt = performance.now();
   shownResources.add(resource);
   return resource;
 }
@@ -163,9 +168,15 @@ function withResources(drawing) {
 
 const refresh = () => Promise.all([...shownResources].map((resource) => resource.load()));
 
+/** How long an answer is kept after it was last shown. */
+const KEPT_MS = 300_000;
+
 function poll() {
-  if (document.hidden) return;
   for (const resource of shownResources) if (resource.due) resource.load({ polled: true });
+  for (const [key, resource] of resources) {
+    if (!shownResources.has(resource) && performance.now() - resource.shownAt > KEPT_MS)
+      resources.delete(key);
+  }
 }
 
 /** A file that a person has picked, as the server takes it. */

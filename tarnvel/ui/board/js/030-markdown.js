@@ -37,6 +37,32 @@ function hubFileAt(href, from) {
 const outsideLink = (href, ...children) =>
   h('a', { href, target: '_blank', rel: 'noopener noreferrer' }, children);
 
+const CARD_KEY = /\b([A-Z][A-Z0-9]{0,9}-\d+)\b/;
+
+/** No link can hold another one. */
+let isInLink = false;
+
+/** The keys of cards in a text become links. */
+function linkedKeys(text) {
+  const pieces = hub && !isInLink ? text.split(CARD_KEY) : [text];
+  return pieces.map((piece, i) => {
+    const card = i % 2 ? cardOf(piece) : null;
+    if (!card) return piece;
+    const onclick = (event) => {
+      if (event.ctrlKey || event.metaKey || event.shiftKey) return;
+      event.preventDefault();
+      openCard(card.key);
+    };
+    const title = dotted(card.task, card.statusName);
+    return h(
+      'a.card-link',
+      { href: route`#card=${card.key}`, title, onclick },
+      icon(cardIcon(card)),
+      card.key,
+    );
+  });
+}
+
 function markdownLink(href, children, from) {
   // An anchor within the text is no address of this page: following it would close what is being read.
   if (href.startsWith('#')) return href.includes('=') ? h('a', { href }, children) : children;
@@ -103,6 +129,7 @@ function fromToken(token, from) {
     case 'hr':
       return h(token.type);
     case 'text':
+      return token.tokens ? inner() : linkedKeys(decoded(token.text));
     case 'escape':
       return inner();
     case 'codespan':
@@ -117,8 +144,12 @@ function fromToken(token, from) {
       );
     case 'table':
       return markdownTable(token, from);
-    case 'link':
-      return markdownLink(decoded(token.href), inner(), from);
+    case 'link': {
+      isInLink = true;
+      const children = inner();
+      isInLink = false;
+      return markdownLink(decoded(token.href), children, from);
+    }
     case 'image':
       return markdownImage(token, from);
     case 'html': {
@@ -134,8 +165,12 @@ const fromTokens = (tokens, from) => tokens.map((token) => fromToken(token, from
 
 const MARKDOWN_CACHE_SIZE = 500;
 const markdownCache = new Map();
+/** The state of the hub in which the links to cards were made. */
+let markdownHub = null;
 
 function parsedMarkdown(lexer, text, from) {
+  if (markdownHub !== hub) markdownCache.clear();
+  markdownHub = hub;
   const key = `${lexer} ${from} ${text}`;
   if (!markdownCache.has(key)) {
     if (markdownCache.size >= MARKDOWN_CACHE_SIZE) markdownCache.clear();

@@ -41,18 +41,27 @@ function createNode(shape) {
   return element;
 }
 
-/** Every handler is followed by a drawing; a refusal that it lets pass is told in a toast. */
-async function handleEvent(event) {
+/** Does what a person has asked for, followed by a drawing; a refusal that it lets pass is told in a toast. */
+async function carryOut(work) {
   try {
-    const work = shapes.get(event.currentTarget).props[`on${event.type}`]?.(event);
+    const result = work();
     redraw();
-    if (!(work instanceof Promise)) return;
-    await work;
+    if (!(result instanceof Promise)) return;
+    await result;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     toast(error.message, { tone: 'danger' });
   }
   redraw();
+}
+
+const BOXES = '[type=checkbox], [type=radio]';
+
+function handleEvent(event) {
+  const work = () => shapes.get(event.currentTarget).props[`on${event.type}`]?.(event);
+  // A box hears of its "change" after this: drawn before, it would be as it was.
+  const early = event.type === 'input' && event.target !== event.currentTarget && event.target.matches(BOXES);
+  return early ? work() : carryOut(work);
 }
 
 function setProp(element, name, value) {

@@ -47,6 +47,14 @@ function durationText(seconds) {
   return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(whole % 60)}`;
 }
 
+const DAY_MS = 86_400_000;
+
+/** The one style for dates: "today", "yesterday", else the day as it is stored. */
+function dayText(date, today = new Date().toLocaleDateString('sv')) {
+  const day = String(date ?? '').slice(0, 10);
+  return ['today', 'yesterday'][(Date.parse(today) - Date.parse(day)) / DAY_MS] ?? day;
+}
+
 const secondsNow = () => Date.now() / 1000;
 
 /** Without the picture that a heading or a label of the hub begins with. */
@@ -54,3 +62,28 @@ const withoutEmoji = (text) => text.replace(/^[\p{Extended_Pictographic}\uFE0F\u
 
 /** Why a job failed, without the name of the error's type. */
 const failureText = (error) => capital(error.replace(/^[A-Z]\w*(Error|Exception|Exists): /, ''));
+
+const MOST_COMPARED = 4_000_000;
+
+/** The text in pieces [piece, whether the `other` text lacks it], word by word. */
+function wordsApart(text, other) {
+  const [words, others] = [text, other].map((all) => all.match(/\s+|[^\s]+/g) ?? []);
+  if (words.length * others.length > MOST_COMPARED) return [[text, false]];
+  // The longest common run of words from each place on.
+  const common = Array.from({ length: words.length + 1 }, () => new Uint32Array(others.length + 1));
+  for (let i = words.length - 1; i >= 0; i--) {
+    for (let j = others.length - 1; j >= 0; j--) {
+      common[i][j] =
+        words[i] === others[j] ? common[i + 1][j + 1] + 1 : Math.max(common[i + 1][j], common[i][j + 1]);
+    }
+  }
+  const pieces = [];
+  for (let i = 0, j = 0; i < words.length; i++) {
+    while (j < others.length && words[i] !== others[j] && common[i][j + 1] >= common[i + 1][j]) j++;
+    const isNew = words[i] !== others[j];
+    if (!isNew) j++;
+    if (pieces.at(-1)?.[1] === isNew) pieces.at(-1)[0] += words[i];
+    else pieces.push([words[i], isNew]);
+  }
+  return pieces;
+}

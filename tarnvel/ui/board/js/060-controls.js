@@ -27,6 +27,10 @@ function iconButton(picture, label, onclick, props = {}) {
   );
 }
 
+/** A button that keeps only its icon where there is little room. */
+const shortButton = (label, onclick, options) =>
+  button(h('span.wide-only', label), onclick, { 'aria-label': label, title: label, ...options });
+
 /** Tones: accent, success, warning, danger; none is grey. */
 const badge = (text, tone, picture) =>
   h('span.badge', { 'data-tone': tone }, picture && icon(picture), h('span', text));
@@ -61,6 +65,23 @@ function avatar(name) {
     'data-initial': initial,
   });
 }
+
+const keyCap = (name) => h('kbd', { 'aria-hidden': true }, name);
+
+/** What opens over the right half of a view: its header with the way out, and `content`. */
+function panelFrame({ label, trail, actions, close, closeLabel = 'Close', ...props }, ...content) {
+  return h(
+    'aside.panel',
+    { id: 'panel', tabindex: -1, 'aria-label': label, ...props },
+    // With a key, for what comes before it while one presses it would take its place.
+    h('header', trail, actions, iconButton('close', closeLabel, close, { key: 'close' })),
+    content,
+  );
+}
+
+/** The foot of a panel or view, where the eye ends: what is to be decided now. */
+const decisionFooter = (text, ...buttons) =>
+  h('footer.decision', h('span.faint', text), h('div.actions', buttons));
 
 /** Says what belongs in a place, and offers the first step. */
 function emptyState(picture, title, text, ...actions) {
@@ -122,6 +143,10 @@ function copyButton(text, what) {
     toast('Copied');
   });
 }
+
+/** Whether keys belong to the element. */
+const isTextField = (element) =>
+  element.matches('input:not([type=checkbox], [type=radio]), textarea, select');
 
 /** Lets the person choose files, and hands them to `take`. */
 function fileButton(label, take, options = {}) {

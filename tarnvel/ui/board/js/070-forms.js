@@ -70,15 +70,34 @@ async function blaming(name, work, concerns = ({ status }) => status >= 400 && s
   }
 }
 
+/** What a browser would say in a bubble of its own. */
+function complaintAbout({ validity, type, min, max }) {
+  if (validity.valueMissing) return type === 'radio' ? 'Choose one of these.' : 'Fill this in first.';
+  if (validity.badInput) return type === 'date' ? 'This is not a whole date.' : 'This is not a number.';
+  if (validity.rangeUnderflow) return `At least ${min}.`;
+  return validity.rangeOverflow ? `At most ${max}.` : 'This does not fit here.';
+}
+
 /** A form element that sends with Enter in a line and with Ctrl+Enter anywhere. */
 function formOf(selector, form, work, ...children) {
   return h(
     `form${selector}`,
     {
       key: form.id,
+      novalidate: true,
       onsubmit(event) {
         event.preventDefault();
-        return form.send(work);
+        const wrong = [...event.currentTarget.elements].find(
+          (input) => input.willValidate && !input.validity.valid,
+        );
+        if (!wrong) return form.send(work);
+        const field = wrong.id.replace(`${form.id}-`, '');
+        form.refusal = new Refusal(complaintAbout(wrong), { field, unfilled: true });
+        form.claimed = false;
+        return wrong.focus();
+      },
+      oninput() {
+        if (form.refusal?.reply.unfilled) form.refusal = null;
       },
       onkeydown(event) {
         if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;

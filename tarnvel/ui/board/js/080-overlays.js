@@ -98,23 +98,26 @@ function placeMenu(menu, anchor) {
   menu.style.top = `${Math.max(MENU_GAP, top)}px`;
 }
 
+/** Arrows go through the items, letters to the next one that begins with them. */
 function walkMenu(event) {
   const items = [...event.currentTarget.querySelectorAll('button')];
   const at = items.indexOf(document.activeElement);
+  const begins = (item) => item.textContent.toLowerCase().startsWith(event.key.toLowerCase());
+  const named = [...items.slice(at + 1), ...items.slice(0, at + 1)].find(begins);
   const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
-  if (to === undefined) return;
+  if (to === undefined && (!named || event.key === ' ')) return;
   event.preventDefault();
-  items.at(to % items.length).focus();
+  (to === undefined ? named : items.at(to % items.length)).focus();
 }
 
 /**
- * Opens a menu at the control that was pressed. `entries()` gives texts, which are headings, and items
- * { label, icon, run, checked, danger, stays }; one that `stays` leaves the menu open.
+ * Opens a menu at an element. `entries()` gives texts, which are headings, and items { label, icon, face, run,
+ * checked, danger, stays }: `face` is the name of a person, and one that `stays` leaves the menu open.
  */
-function openMenu(event, entries) {
-  const anchor = event.currentTarget.getBoundingClientRect();
+function openMenu(element, entries) {
+  const anchor = element.getBoundingClientRect();
   openOverlay((props, close) => {
-    const item = ({ label, icon: picture, run, checked, danger, stays }) =>
+    const item = ({ label, icon: picture, face, run, checked, danger, stays }) =>
       h(
         'button',
         {
@@ -129,6 +132,7 @@ function openMenu(event, entries) {
           },
         },
         picture && icon(picture),
+        face && avatar(face),
         h('span', label),
         checked && icon('check'),
       );
@@ -151,44 +155,63 @@ function openMenu(event, entries) {
   });
 }
 
-const opensMenu = (entries) => ({ 'aria-haspopup': 'menu', onclick: (event) => openMenu(event, entries) });
+const opensMenu = (entries) => ({
+  'aria-haspopup': 'menu',
+  onclick: ({ currentTarget }) => openMenu(currentTarget, entries),
+});
 /** Every tile and row has one, so its dots are a style: an icon is much slower to draw. */
 const moreButton = (label, entries, props) =>
   iconButton(null, label, null, { 'data-dots': true, ...opensMenu(entries), ...props });
 
-const TOAST_MS = { danger: 12_000, usual: 5000 };
-const MOST_TOASTS = 3;
+const TOAST_MS = { danger: 12_000, offer: 10_000, usual: 5000 };
+/** The last one is seen. A fault below it comes back when that has gone. */
 let toasts = [];
+let toastTimer = 0;
+
+function changeToasts(changed) {
+  toasts = changed;
+  clearTimeout(toastTimer);
+  const entry = toasts.at(-1);
+  if (entry)
+    toastTimer = setTimeout(
+      entry.dismiss,
+      TOAST_MS[entry.tone] ?? TOAST_MS[entry.action ? 'offer' : 'usual'],
+    );
+  redraw();
+}
 
 /** Options: `tone`, and an `action` { label, run }. */
 function toast(text, { tone = 'success', action } = {}) {
   const entry = { text: capital(text), tone, action };
-  entry.dismiss = () => {
-    toasts = toasts.filter((other) => other !== entry);
-    redraw();
-  };
-  toasts = [...toasts.filter((other) => other.text !== entry.text), entry].slice(-MOST_TOASTS);
-  setTimeout(entry.dismiss, TOAST_MS[tone] ?? TOAST_MS.usual);
-  redraw();
+  entry.dismiss = () => changeToasts(toasts.filter((other) => other !== entry));
+  const isFault = tone === 'danger';
+  changeToasts([...toasts.filter((other) => (other.tone === 'danger') !== isFault), entry]);
 }
 
-function overlayLayer() {
-  return [
-    overlays.map((overlay) => overlay.view()),
-    h(
-      'div.toasts',
-      { role: 'status' },
-      toasts.map((entry) =>
-        h(
-          'div.toast',
-          { key: keyOfRow(entry), 'data-tone': entry.tone },
-          icon(NOTE_ICONS[entry.tone] ?? 'info'),
-          h('span', entry.text),
-          entry.action &&
-            button(entry.action.label, () => (entry.dismiss(), entry.action.run()), { kind: 'quiet' }),
-          iconButton('close', 'Dismiss', entry.dismiss),
-        ),
-      ),
-    ),
-  ];
+/** Takes the offer of the toast that stands. */
+function takeToastAction() {
+  const entry = toasts.at(-1);
+  if (!entry?.action) return null;
+  entry.dismiss();
+  return entry.action.run();
 }
+
+/** The page gives it a place that is always free, so that it never comes between a person and a click. */
+function toastList() {
+  const entry = toasts.at(-1);
+  return h(
+    'div.toasts',
+    { role: 'status' },
+    entry &&
+      h(
+        'div.toast',
+        { key: keyOfRow(entry), 'data-tone': entry.tone },
+        icon(NOTE_ICONS[entry.tone] ?? 'info'),
+        h('span', { title: entry.text }, entry.text),
+        entry.action && button([entry.action.label, keyCap('Z')], takeToastAction, { kind: 'quiet' }),
+        entry.tone === 'danger' && iconButton('close', 'Dismiss', entry.dismiss),
+      ),
+  );
+}
+
+const overlayLayer = () => overlays.map((overlay) => overlay.view());

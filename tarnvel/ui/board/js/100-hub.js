@@ -28,10 +28,11 @@ const sectionOf = (name) => hub.sections.find((section) => section.name === name
 const sectionChoices = () => hub.sections.map(({ name, title }) => [name, withoutEmoji(title)]);
 const isTimed = () => hub.scheduling === 'time';
 
+/** A hub whose cards stand by themselves has no tiers. */
 const outerTier = () => hub.hierarchy[0];
 const innerTier = () => hub.hierarchy.at(-1);
-const isOuterNode = (card) => card.node && card.type === outerTier().type;
-const tierIcon = (type) => (type === outerTier().type ? 'epic' : 'story');
+const isOuterNode = (card) => card.node && card.type === outerTier()?.type;
+const tierIcon = (type) => (hub.hierarchy.length > 1 && type === outerTier().type ? 'epic' : 'story');
 
 /** A card that says what is wanted, and waits for a person to make it work. */
 const isDraft = (card) => !card.node && card.grounding === 'functional';
@@ -90,6 +91,7 @@ function nearestStatus(table, word, stage) {
   return named?.stage === stage ? named : table.find((status) => status.stage === stage);
 }
 
+const isOpenCard = ({ key }) => sameName(key, address.card ?? '');
 const cardLink = (key) => linkTo({ card: key });
 const openCard = (key) => go({ card: key });
 const openCardAction = (key) => ({ label: 'Open', run: () => openCard(key) });
@@ -103,13 +105,12 @@ const PHASE_TONES = {
 };
 const phaseBadge = (phase) => badge(withoutEmoji(phase.label), PHASE_TONES[phase.id]);
 
+const doneText = (stats) =>
+  stats?.total > 0 && `${numberText(stats.done)} of ${numberText(stats.total)} done`;
+
 /** "3 of 8 done", with a meter. */
 function progressOf(stats) {
   if (!stats.total) return null;
   const left = isTimed() && stats.est_left > 0 && `${hoursText(stats.est_left)} left`;
-  return h(
-    'span.progress',
-    h('span.faint', dotted(`${numberText(stats.done)} of ${numberText(stats.total)} done`, left)),
-    meter(stats.pct),
-  );
+  return h('span.progress', h('span.faint', dotted(doneText(stats), left)), meter(stats.pct));
 }

@@ -1,4 +1,4 @@
-// Work that runs in the background: starting it, watching it, and the questions it asks.
+// Work that runs in the background: starting it, watching it, and saying in people's words what it does.
 
 const JOB_PATHS = {
   agent: (job) => route`jobs/${job.id}`,
@@ -10,30 +10,40 @@ const JOB_PATHS = {
   breakdown: (job) => route`breakdown/${job.id}`,
   release: (job) => route`release/job/${job.id}`,
 };
+/** With "%" for the card, the story or the release that the work is about. */
 const JOB_NAMES = {
-  agent: 'Request to the agent',
-  knowledge: 'Building the knowledge base',
-  discover: 'Planning the project',
-  addcards: 'Adding cards',
-  intake: 'Reading back',
-  scope: 'Checking the plan of',
-  breakdown: 'Planning',
-  release: 'Writing',
+  agent: 'Work on %',
+  knowledge: 'The knowledge base',
+  discover: 'A plan for the project',
+  addcards: 'New cards',
+  intake: 'Reading back %',
+  scope: 'Checking the plan of %',
+  breakdown: 'Planning %',
+  release: 'Writing %',
 };
 
 /** What it means when a job was answered without an agent at work. */
 const FALLBACKS = {
-  inbox: 'No agent here — queued in the inbox for the next agent session.',
-  none: 'No agent here — it is left for the next agent session.',
-  seed: 'No agent here — made from your own words alone.',
-  degraded: 'No agent here — the hub wrote a plain summary instead.',
+  inbox: 'No agent here: your words wait for the next agent session.',
+  none: 'No agent here: it is left for the next agent session.',
+  seed: 'No agent here: made from your own words alone.',
+  degraded: 'No agent here: a plain summary was made instead.',
 };
 
 const isRunning = (job) => job?.status === 'running';
 const pollOfJob = (job) => (isRunning(job) ? POLL_MS.live : POLL_MS.seldom);
-const jobTitle = (job) => [JOB_NAMES[job.table], job.key].filter(Boolean).join(' ');
 
-const JOBS_POLL = { every: (last) => (last?.jobs.some(isRunning) ? POLL_MS.live : POLL_MS.usual) };
+/** What a job is about: its card, else the person's own words. */
+function jobTitle({ table, key, name }) {
+  if (table === 'agent' && !key) return name ? `“${name}”` : 'Your request';
+  if (table === 'addcards' && name) return `New cards for “${name}”`;
+  return JOB_NAMES[table].replace('%', key);
+}
+
+const JOBS_POLL = {
+  every: (last) => (last?.jobs.some(isRunning) ? POLL_MS.live : POLL_MS.usual),
+  background: true,
+};
 /** For an answer that has a job's status. */
 const WHILE_RUNNING = { every: (job) => (isRunning(job) ? POLL_MS.live : POLL_MS.usual) };
 
@@ -45,25 +55,64 @@ function hubJobs() {
 
 /** The job's own answer, with its lines; empty until that has come. */
 function jobDetail(job) {
-  const { data } = served(JOB_PATHS[job.table](job), { every: pollOfJob(job) });
+  const { data } = served(JOB_PATHS[job.table](job), { every: pollOfJob(job), background: isRunning(job) });
   return (job.table === 'scope' ? data?.job : data) ?? {};
 }
 
 const latestJob = (table, key) =>
-  hubJobs().find((job) => job.table === table && (!key || job.key === key.toUpperCase()));
+  hubJobs().find((job) => job.table === table && (!key || sameName(job.key, key)));
+/** The work that goes on about the card, the story or the epic of that key. */
+const workOn = (key) => hubJobs().find((job) => isRunning(job) && job.key && sameName(job.key, key));
 const jobTime = (job) => durationText((job.ended ?? secondsNow()) - job.started);
-const liveLine = (job) => capital(withoutEmoji(jobDetail(job).lines?.at(-1) ?? 'Starting…'));
-const showJob = (job) => go({ view: 'agent', job: job.id, card: '' });
+const showJob = (job) => go({ view: 'agent', job: job.id, card: '', ask: '' });
+
+/** An agent's tool → what a person would say. */
+const TOOL_WORDS = {
+  Read: 'Reads the code',
+  Glob: 'Reads the code',
+  Grep: 'Reads the code',
+  Write: 'Writes a file',
+  Edit: 'Changes a file',
+  NotebookEdit: 'Changes a file',
+  Bash: 'Runs a command',
+  WebFetch: 'Looks something up',
+  WebSearch: 'Looks something up',
+  Task: 'Has a helper look into it',
+  TodoWrite: 'Plans its next steps',
+};
+const toolWords = (tool) =>
+  TOOL_WORDS[tool] ?? (tool.startsWith('mcp__') ? 'Works on the board' : 'Takes a step');
+
+/** A line of a job or of the chat, as a person would say it. */
+const lineWords = (line, tool) => (tool ? toolWords(tool) : capital(withoutEmoji(line)));
+
+/** What a running job does at this moment. */
+const liveLine = ({ live, tool }) => (live ? lineWords(live, tool) : 'At work…');
+
+/** What goes on about a card, in one line for its tile and its panel. */
+function workMark(job) {
+  const asks = openQuestions().some(({ path, expired }) => !expired && path === JOB_PATHS[job.table](job));
+  return h(
+    'span.work-mark',
+    icon(asks ? 'question' : 'busy'),
+    h('span.live', asks ? 'The agent asks you' : liveLine(job)),
+    h('span.clock', jobTime(job)),
+  );
+}
 
 /** The views that show what a job without a card has made. */
-const OUTCOME_VIEWS = { discover: 'plan', addcards: 'hierarchy', knowledge: 'knowledge' };
+const OUTCOME_VIEWS = {
+  discover: { view: 'plan' },
+  addcards: { view: '', layout: 'list' },
+  knowledge: { view: 'knowledge' },
+};
 
 /** Leads to what an ended job has made, or to its report. */
 function outcomeAction(job) {
   const made = job.status !== 'failed';
-  if (made && job.key) return openCardAction(job.key);
-  const view = made && OUTCOME_VIEWS[job.table];
-  return { label: 'Show', run: () => (view ? go({ view, tab: '', card: '' }) : showJob(job)) };
+  if (made && cardOf(job.key)) return openCardAction(job.key);
+  const place = made && OUTCOME_VIEWS[job.table];
+  return { label: 'Show', run: () => (place ? go({ tab: '', card: '', ...place }) : showJob(job)) };
 }
 
 /** Job → its status when the list was last looked at; null before that. */
@@ -82,32 +131,50 @@ function noticeEndedJobs() {
     const failed = job.status === 'failed';
     // What was done at once, without an agent, has been told by whoever started it.
     if (!failed && !before.has(nameOf(job))) continue;
-    toast(`${jobTitle(job)} ${failed ? 'failed' : 'is done'}`, {
+    toast(`${jobTitle(job)}: ${failed ? 'it failed' : 'done'}`, {
       tone: failed ? 'danger' : 'success',
       action: outcomeAction(job),
     });
   }
 }
 
-/** Starts a job with the person's choice of agent, and says so when there is none to do it. */
-async function startJob(path, body) {
+/** Id → how the job was started, for another try with the same words. */
+const begunJobs = new Map();
+
+/** Starts a job with the person's choice of agent. Unless `quiet`, a toast says when there is none to do it. */
+async function startJob(path, body, { quiet } = {}) {
   const reply = await post(path, { ...chosenAgent(), ...body });
-  if (FALLBACKS[reply.mode]) toast(FALLBACKS[reply.mode], { tone: 'accent' });
+  begunJobs.set(reply.job, [path, body]);
+  if (FALLBACKS[reply.mode] && !quiet) toast(FALLBACKS[reply.mode], { tone: 'accent' });
   return reply;
 }
 
+const cardTask = (key) => `Run the implement-ai-card playbook for ${key}`;
+/** What has the agent work on a card. `words` are what the person wants it to know, and may be empty. */
+const cardRequest = (key, words) => ({
+  message: [cardTask(key), words.trim()].filter(Boolean).join('\n\n'),
+  key,
+  words: words.trim(),
+});
+
 const EFFORT_NAMES = { xhigh: 'Very high', max: 'Maximum' };
+
+const agentPrograms = () => served('engines', { every: POLL_MS.seldom }).data;
+/** Those that are on this computer; null until they are known. */
+const foundAgents = () => agentPrograms()?.engines.filter((engine) => engine.found);
+
+/** The one that free requests and the work on cards go to, in a list that may be empty. */
+const firstAgent = () => foundAgents()?.filter(({ id }) => id === agentPrograms().engines[0].id);
 
 /** Which agent is to do the work, and how hard it thinks: [name, label, options] of the two; null without an agent. */
 function agentChoices() {
-  const { data } = served('engines', { every: POLL_MS.seldom });
-  const engines = data?.engines.filter((engine) => engine.found) ?? [];
-  if (data && !engines.length) return null;
+  const engines = foundAgents() ?? [];
+  if (agentPrograms() && !engines.length) return null;
   const models = engines.flatMap(({ id, label, models: names }) => [
     [id, label],
     ...names.map((model) => [`${id}:${model}`, `${label} · ${model}`]),
   ]);
-  const efforts = (data?.efforts ?? []).map((effort) => [
+  const efforts = (agentPrograms()?.efforts ?? []).map((effort) => [
     effort,
     `${EFFORT_NAMES[effort] ?? capital(effort)} effort`,
   ]);
@@ -124,34 +191,68 @@ function agentChoices() {
 }
 
 const chosenAgent = () => ({ model: preference('model'), effort: preference('effort') });
-const noAgent = () => h('span.picker.faint', icon('info'), 'No agent on this machine');
+
+function getAgentDialog() {
+  openDialog({
+    title: 'Get an agent',
+    text: 'An agent is a program on this computer that reads, plans and writes for you. The board works with Claude Code and Codex.',
+    fields: () =>
+      loaded(served('integration', { every: POLL_MS.usual }), ({ installHint }) => [
+        h('p', markdownLine(installHint)),
+        h(
+          'p.faint',
+          'This page notices by itself when one is there. Without one your words are kept, and wait for it.',
+        ),
+      ]),
+  });
+}
+
+/** Whether there is an agent to do it, said before a form is filled in, with the way to get one. */
+function agentNotice(engines = foundAgents()) {
+  if (!engines) return null;
+  const [agent] = engines;
+  const missing = foundAgents().length
+    ? `This needs ${agentPrograms().engines[0].label}, which is not on this computer`
+    : 'No agent on this computer yet';
+  return h(
+    'span.agent-notice.faint',
+    agent
+      ? [icon('check'), `${agent.label} is ready`]
+      : [icon('info'), missing, button('Get one', getAgentDialog, { kind: 'quiet' })],
+  );
+}
 
 /** The choice of agent beside a button. */
 function agentPicker() {
   const selects = agentChoices()?.map(([name, label, options]) =>
     control(chosenAgent(), name, { 'aria-label': label, ...options }),
   );
-  return selects ? h('span.picker', selects) : noAgent();
+  return selects ? h('span.picker', selects) : agentNotice();
 }
 
-/** The choice of agent in a dialog. */
+/** The choice of agent in a dialog, which begins with `agentNotice`; nothing without one. */
 function agentFields(form) {
   const fields = agentChoices()?.map(([name, label, options]) =>
     field(form, name, label, { values: chosenAgent(), ...options }),
   );
-  return fields ? fieldRow(fields) : noAgent();
+  return fields && fieldRow(fields);
 }
 
 /** A running job with its live line, or why it has failed; nothing otherwise. */
 function jobProgress(job) {
   if (job?.status === 'failed') {
-    return note('danger', h('strong', `${jobTitle(job)} failed. `), failureText(jobDetail(job).error ?? ''));
+    return note(
+      'danger',
+      h('strong', `${jobTitle(job)} failed. `),
+      failureText(jobDetail(job).error ?? ''),
+      h('div.actions', retryButton(job)),
+    );
   }
   return (
     isRunning(job) &&
     h(
-      'div.working',
-      { key: job.id },
+      'a.working',
+      { key: job.id, href: linkTo({ view: 'agent', job: job.id, card: '' }) },
       icon('busy'),
       h('div', h('strong', jobTitle(job)), h('p.live', liveLine(job))),
       h('span.clock', jobTime(job)),
@@ -159,98 +260,15 @@ function jobProgress(job) {
   );
 }
 
-/** The questions that wait for the person, each with the address that takes its answer. */
-function openQuestions() {
-  const jobs = hubJobs();
-  const askers = jobs.filter((job) =>
-    isRunning(job) ? ['agent', 'breakdown'].includes(job.table) : job === latestJob('agent'),
-  );
-  const asked = askers.map((job) => ({
-    path: JOB_PATHS[job.table](job),
-    from: jobTitle(job),
-    ...jobDetail(job).question,
-  }));
-  const chat = currentChat();
-  if (chat) asked.push({ path: route`chat/${chat.id}`, from: 'Chat', ...chat.question });
-  return asked.filter((question) => question.id && !putOffQuestions.has(question.path + question.id));
-}
-
-const putOffQuestions = new Set();
-const LONGEST_ANSWER = 2000;
-
-function questionFields(form, { question, header, options = [], multiSelect }, index) {
-  const answer = (form.values[index] ??= { picks: new Set(), words: '' });
-  const pick = (label, on) => {
-    if (!multiSelect) Object.assign(answer, { picks: new Set(), words: '' });
-    toggle(answer.picks, label, on);
+/** Starts a failed job once more, with the same words. */
+function retryButton(job) {
+  const { key, words = '' } = job;
+  const request = key ? cardRequest(key, words) : { message: words };
+  const start = begunJobs.get(job.id) ?? (job.table === 'agent' && request.message && ['jobs', request]);
+  if (!start) return null;
+  const again = async () => {
+    const reply = await startJob(...start);
+    if (address.view === 'agent') go({ job: reply.job }, { replace: true });
   };
-  return h(
-    'fieldset',
-    h('legend', header && badge(header, 'accent'), h('strong', question)),
-    h(
-      'div.options',
-      options.map(({ label, description }) =>
-        h(
-          'label.option',
-          h('input', {
-            type: multiSelect ? 'checkbox' : 'radio',
-            name: `${form.id}-${index}`,
-            checked: answer.picks.has(label),
-            onchange: ({ target }) => pick(label, target.checked),
-          }),
-          h('span', h('strong', label), description && h('span.faint', description)),
-        ),
-      ),
-    ),
-    control(answer, 'words', {
-      'aria-label': `Your own answer to: ${question}`,
-      placeholder: options.length ? 'Or answer in your own words' : 'Your answer',
-      maxlength: LONGEST_ANSWER,
-      required: !answer.picks.size,
-      changed: () => multiSelect || answer.picks.clear(),
-    }),
-  );
-}
-
-function questionBox({ path, from, id, questions, preface, deadline, expired }) {
-  const form = keptForm(`question ${path} ${id}`);
-  const answerTo = ({ question, multiSelect }, index) => {
-    const { picks, words } = form.values[index];
-    const all = [...picks, words.trim()].filter(Boolean);
-    return [question, multiSelect ? all : all[0]];
-  };
-  const send = async () => {
-    const { job } = await post(`${path}/answer`, {
-      id,
-      answers: Object.fromEntries(questions.map(answerTo)),
-    });
-    // A late answer is taken up by a new job, which is the newest and so the open one.
-    if (job) go({ job: '' }, { replace: true });
-    toast('Your answer is on its way');
-  };
-  return formOf(
-    '.question',
-    form,
-    send,
-    h(
-      'header',
-      icon('question'),
-      h('h2', `The agent has ${questions.length > 1 ? `${questions.length} questions` : 'a question'}`),
-      h('span.faint', from),
-      h(
-        'span.clock',
-        expired
-          ? 'Time is up — answer late, the work continues'
-          : `${durationText(Date.parse(deadline) / 1000 - secondsNow())} left`,
-      ),
-    ),
-    preface && markdown(preface),
-    questions.map((question, index) => questionFields(form, question, index)),
-    h(
-      'div.actions',
-      submitButton(form, 'Answer'),
-      expired && button('Not now', () => putOffQuestions.add(path + id), { kind: 'quiet' }),
-      refusalOf(form),
-    ),
-  );
+  return button('Try again', again, { icon: 'again', 'aria-label': `Try again: ${jobTitle(job)}` });
 }

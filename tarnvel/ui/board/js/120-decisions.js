@@ -18,7 +18,8 @@ async function changeCard(key, change) {
   } catch (error) {
     if (error.reply?.missingEvidence) {
       wantedEvidence.set(key, error.reply.missingEvidence);
-      openCard(key);
+      // Whoever reads another card by now is not torn away from it.
+      if (!address.card) openCard(key);
       error.message = `${key} needs its evidence first. What is missing is marked on the card.`;
     } else if (error.reply?.rejected) {
       error.message = 'This value cannot be stored here.';
@@ -27,17 +28,14 @@ async function changeCard(key, change) {
   }
 }
 
-async function moveCard(card, status) {
-  if (card.bucket === 'totest' && status.stage === 'done') return acceptDialog(card, { status: status.name });
-  if (card.bucket === 'totest' && status.stage === 'revise')
-    return sendBackDialog(card, { status: status.name });
-  if (isDraft(card) && status.stage === 'todo') return confirmDraftDialog(card, status.name);
+/** Posts a change that takes the card to `status`, and shows it there at once; the reply. */
+async function carryMove(card, status, change = {}) {
   pendingMoves = new Map(pendingMoves).set(card.key, status);
   try {
     // Closing is always an acceptance: that dates the card, and the guard around a running agent leaves it closed.
     const closes = status.stage === 'done' && card.bucket !== 'done';
-    await inTurn(card.key, () =>
-      changeCard(card.key, { action: closes ? 'accept' : '', set: { status: status.name } }),
+    return await inTurn(card.key, () =>
+      changeCard(card.key, { action: closes ? 'accept' : '', set: { status: status.name }, ...change }),
     );
   } catch (error) {
     if (!error.reply?.missingEvidence) error.message = `${card.key} stays where it was: ${error.message}`;
@@ -45,6 +43,29 @@ async function moveCard(card, status) {
   } finally {
     pendingMoves = new Map([...pendingMoves].filter(([key, to]) => key !== card.key || to !== status));
   }
+}
+
+/** Out of review, a move is the decision about the card. */
+function moveCard(card, status) {
+  if (card.bucket === 'totest' && status.stage === 'done') return accept(card, { status });
+  if (card.bucket === 'totest' && status.stage === 'revise') return openReviewAt(card, 'verdict');
+  if (isDraft(card) && status.stage === 'todo') return confirmDraftDialog(card, status.name);
+  return carryMove(card, status).then((reply) => {
+    // What is closed without a review goes out of sight.
+    if (status.stage === 'done' && card.bucket !== 'done')
+      toast(`${card.key} is in ${status.name}`, { action: returnAction(card, status, reply) });
+  });
+}
+
+/** Takes a move back, and the date of the end that it has set. */
+function returnAction(card, status, { applied }, before = () => {}) {
+  const run = () => {
+    before();
+    return changeCard(card.key, {
+      set: { status: card.statusName, ...(applied.finishedOn && { finishedOn: '' }) },
+    });
+  };
+  return mayReturn(card, status) && { label: 'Take back', run };
 }
 
 const moveEntries = (card) =>
@@ -56,72 +77,124 @@ const moveEntries = (card) =>
 
 /** The statuses of a stage that the card may take; all of the stage when none is allowed, so that the server says why. */
 function statusesInStage(card, stage) {
-  const inStage = (table) => table.filter((status) => status.stage === stage).map((status) => status.name);
+  const inStage = (table) => table.filter((status) => status.stage === stage);
   const allowed = inStage(nextStatuses(card));
   return allowed.length ? allowed : inStage(workflowOf(card).statuses);
 }
 
-/** `given` may hold the `status`, and from a link of the dashboard site who decides (`by`) and a `note`. */
-function verdictDialog(card, action, stage, given, { fields, done, ...dialog }) {
-  const choices = statusesInStage(card, stage);
-  let noted = '';
-  openDialog({
-    ...dialog,
-    text: card.task,
-    values: { status: given.status ?? choices[0], note: given.note ?? '', by: given.by },
-    fields:
-      (fields || given.by || choices.length > 1) &&
-      ((form) => [
-        fields?.(form),
-        choices.length > 1 && field(form, 'status', 'New status', { options: choices }),
-        given.by && field(form, 'by', 'Your name', { required: true }),
-      ]),
-    async work({ status, note: words, by }) {
-      const signed = { note: words, actor: by ?? actor() };
-      // The history keeps no note of an acceptance, but it does of a change that changes nothing.
-      if (action === 'accept' && words.trim() && words !== noted) {
-        await changeCard(card.key, { set: { progress: (await cardNow(card)).progress }, ...signed });
-        noted = words;
-      }
-      await changeCard(card.key, { action, set: { status }, ...signed });
-      toast(`${card.key} ${done}`);
-    },
-  });
+/** What the person has typed about a card in review; `by` is whoever decides in a link of the dashboard site. */
+const verdictOf = (card) => keptForm(`verdict ${card.key.toUpperCase()}`, { note: '', by: '' });
+
+/** Where a yes takes the card: the closed statuses that may follow, else the next review. */
+function acceptTargets(card) {
+  const next = nextStatuses(card);
+  const closed = next.filter(({ stage }) => stage === 'done');
+  const reviews = next.filter(({ stage }) => stage === 'totest');
+  return closed.length || !reviews.length ? statusesInStage(card, 'done') : reviews.slice(0, 1);
 }
 
-function acceptDialog(card, given = {}) {
-  verdictDialog(card, 'accept', 'done', given, {
+/** Where a no takes it. A workflow without a status for rework goes back to work. */
+const sendBackTarget = (card) =>
+  nextStatuses(card).find(({ stage }) => stage === 'revise') ??
+  nextStatuses(card).find(({ stage }) => ['inprog', 'todo'].includes(stage)) ??
+  statusesInStage(card, 'revise')[0];
+
+const mayReturn = (card, from) => {
+  const { next } = workflowOf(card);
+  return !next?.[from.name] || next[from.name].includes(card.statusName);
+};
+
+/** A key that was still pressed, or a second click, must not decide about a card that nobody has seen yet. */
+const FIRST_LOOK_MS = 500;
+let seenSince = 0;
+const isSeen = () => performance.now() - seenSince >= FIRST_LOOK_MS;
+
+/** What gets the focus in a card that is still being loaded. */
+let wantedFocus = '';
+
+function startLooking() {
+  seenSince = performance.now();
+  document.getElementById(wantedFocus)?.focus();
+  wantedFocus = '';
+}
+
+/** Opens the review of a card at its field ("verdict") or its button ("accept"). */
+function openReviewAt(card, id) {
+  if (isOpenCard(card) && document.getElementById(id)) {
+    focusOn(id);
+  } else {
+    wantedFocus = id;
+    openCard(card.key);
+  }
+}
+
+/** Carries out a decision about a card in review, while the next that waits is shown already. */
+async function decide(card, status, action, done) {
+  const form = verdictOf(card);
+  const values = { ...form.values };
+  forget(`form verdict ${card.key.toUpperCase()}`);
+  if (isOpenCard(card)) showNextWaiting(card);
+  try {
+    const reply = await carryMove(card, status, { action, note: values.note, actor: values.by || actor() });
+    const reopen = () => {
+      Object.assign(verdictOf(card).values, values);
+      openCard(card.key);
+    };
+    toast(`${card.key} ${done}`, { action: returnAction(card, status, reply, reopen) });
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    Object.assign(verdictOf(card).values, values);
+    toast(error.message, { tone: 'danger', action: openCardAction(card.key) });
+  }
+}
+
+/** Asks only where there is something to choose, or no way back. */
+function accept(card, { status } = {}) {
+  const targets = status ? [status] : acceptTargets(card);
+  const carry = (target) =>
+    decide(
+      card,
+      target,
+      target.stage === 'done' ? 'accept' : '',
+      target.stage === 'done' ? 'is accepted' : `is in ${target.name}`,
+    );
+  const isFinal = (target) => target.stage === 'done' && !mayReturn(card, target);
+  if (targets.length === 1 && !isFinal(targets[0])) return carry(targets[0]);
+  return openDialog({
     title: `Accept ${card.key}?`,
+    text: !targets.some(isFinal) ? card.task : `${card.task} — this cannot be taken back.`,
+    values: { status: targets[0]?.name },
+    fields:
+      targets.length > 1 &&
+      ((form) => field(form, 'status', 'New status', { options: targets.map(({ name }) => name) })),
     submit: 'Accept',
-    done: 'is accepted',
-    fields: given.note && ((form) => field(form, 'note', 'Your comment', { rows: 3 })),
+    // The dialog closes at once: what the server says is told as it is without one.
+    work: ({ status: name }) => void carry(targets.find((target) => target.name === name)),
   });
 }
 
-function sendBackDialog(card, given = {}) {
-  verdictDialog(card, 'revise', 'revise', given, {
-    title: `Send ${card.key} back`,
-    draft: `send back ${card.key} ${JSON.stringify(given)}`,
-    submit: 'Send back',
-    done: 'is sent back',
-    fields: (form) =>
-      field(form, 'note', 'What has to change?', {
-        rows: 4,
-        required: true,
-        hint: 'Whoever takes the card next reads this first.',
-      }),
+function sendBack(card) {
+  const form = verdictOf(card);
+  if (form.values.note.trim()) {
+    if (!isSeen()) return null;
+    const status = sendBackTarget(card);
+    return decide(card, status, status.stage === 'revise' ? 'revise' : '', 'is sent back');
+  }
+  form.refusal = new Refusal('Say what has to change. Whoever takes the card next reads this first.', {
+    field: 'note',
   });
+  return openReviewAt(card, 'verdict');
 }
 
 function confirmDraftDialog(card, status) {
-  const choices = statusesInStage(card, 'todo');
+  const choices = statusesInStage(card, 'todo').map(({ name }) => name);
   openDialog({
     title: `Confirm ${card.key}`,
     text: 'The draft becomes a card that people and agents can take.',
     values: { status: status ?? choices[0], assignee: card.assignee, estimateHours: '' },
     fields: (form) => [
       fieldRow(
-        field(form, 'assignee', 'Assignee', { suggestions: hub.people, placeholder: 'Nobody yet' }),
+        personField(form, 'assignee', 'Assignee'),
         isTimed() &&
           field(form, 'estimateHours', 'Estimate in hours', { type: 'number', min: 0, step: 'any' }),
       ),
@@ -130,34 +203,39 @@ function confirmDraftDialog(card, status) {
     submit: 'Confirm',
     async work(values) {
       await changeCard(card.key, { action: 'confirm', ...values });
-      toast(`${card.key} is confirmed`);
+      toast(`${card.key} is confirmed`, { action: openCardAction(card.key) });
+      if (isOpenCard(card)) showNextWaiting(card);
     },
   });
 }
 
+/** The playbook is for the agent; the person only adds what it should know. */
 function handToAgentDialog(card) {
   openDialog({
     title: `Let the agent work on ${card.key}`,
-    text: 'It takes the card and hands it over for review. Only a person can accept it.',
+    text: 'It takes the card and hands it over for review. Only you can accept it.',
     draft: `hand over ${card.key}`,
-    values: { message: `Run the implement-ai-card playbook for ${card.key}` },
-    fields: (form) => field(form, 'message', 'What the agent is told', { rows: 3, required: true }),
+    values: { words: '' },
+    fields: (form) => [
+      agentNotice(firstAgent()),
+      field(form, 'words', 'Anything it should know?', { rows: 3 }),
+    ],
     submit: 'Start',
-    work: (values) => startJob('jobs', values),
+    work: ({ words }) => startJob('jobs', cardRequest(card.key, words)),
   });
 }
 
-/** A link of the dashboard site asks for a decision. Nothing is sent before the person confirms it. */
+/** A link of the dashboard site fills in what was said there. Nothing is sent before the person decides. */
 function openLinkedDecision() {
   const { card: key, do: decision, by, note: words } = address;
   if (!decision) return;
   go({ do: '', by: '', note: '' }, { replace: true });
   const card = cardOf(key);
-  const open = new Map([
-    ['accept', acceptDialog],
-    ['revise', sendBackDialog],
-  ]).get(decision);
-  if (!card || !open) return;
-  if (card.bucket === 'totest') open(card, { by, note: words });
-  else toast(`${card.key} is not in review any more: it is ${card.statusName}.`, { tone: 'accent' });
+  if (!card || !['accept', 'revise'].includes(decision)) return;
+  if (card.bucket !== 'totest') {
+    toast(`${card.key} is not in review any more: it is ${card.statusName}.`, { tone: 'accent' });
+    return;
+  }
+  Object.assign(verdictOf(card).values, { note: words ?? '', by: by ?? '' });
+  openReviewAt(card, decision === 'accept' ? 'accept' : 'verdict');
 }

@@ -84,95 +84,31 @@ function filterButton(name) {
   });
 }
 
-/** What only the person can decide, the most pressing first. */
-function waitingItems() {
-  const plan = proposedPlan();
-  const breakdown = proposedBreakdown();
-  return derived('waiting', [hub, plan, breakdown, hubJobs()], () => {
-    const of = (cards, picture, reason) =>
-      cards.map((card) => ({ picture, reason, title: card.task, to: { card: card.key } }));
-    return [
-      of(hub.cards.filter(scopeChanged), 'warning', 'Request changed'),
-      of([cardOf(breakdown?.key)].filter(Boolean), 'agent', 'Cards proposed'),
-      plan
-        ? {
-            picture: 'agent',
-            reason: 'Plan proposed',
-            title: 'Approve it, or change it first',
-            to: { view: 'plan' },
-          }
-        : [],
-      of(
-        hub.work.filter((card) => card.bucket === 'totest'),
-        'totest',
-        'Ready for review',
-      ),
-      of(
-        hub.work.filter((card) => isDraft(card) && card.bucket === 'todo'),
-        'draft',
-        'Draft to confirm',
-      ),
-      of(hub.cards.filter(awaitsPlanning), 'story', 'Not planned yet'),
-    ].flat();
-  });
-}
-
-const WAITING_SHOWN = 4;
-
-function waitingTile({ picture, reason, title, to }, onclick) {
-  return h(
-    'a.waits',
-    { key: to.card ?? to.view, href: linkTo(to), onclick },
-    icon(picture),
-    h('span.reason', reason, to.card && h('span.key', to.card)),
-    h('strong', title),
-  );
-}
-
-function waitingStrip() {
-  const items = waitingItems();
-  const showAll = () =>
-    openDialog({
-      title: 'Waiting for you',
-      fields: (form, close) =>
-        h(
-          'div.waiting-list',
-          longList('waiting', waitingItems(), 62, (item) => waitingTile(item, close)),
-        ),
-    });
-  return h(
-    'section.waiting',
-    { 'aria-label': 'Waiting for you' },
-    h(
-      'header',
-      h('h2', items.length ? 'Waiting for you' : 'Nothing waits for you'),
-      items.length ? h('span.count', numberText(items.length)) : icon('check'),
-      items.length > WAITING_SHOWN && button('Show all', showAll, { kind: 'quiet' }),
-    ),
-    items.length > 0 &&
-      h(
-        'div.tiles',
-        items.slice(0, WAITING_SHOWN).map((item) => waitingTile(item)),
-      ),
-  );
-}
+const isOverdue = (card) => card.bucket !== 'done' && card.deadline && card.deadline < hub.today;
+/** Of the priorities, the upper half is worth a colour. */
+const isPressing = (card) =>
+  card.bucket !== 'done' &&
+  hub.priorities.slice(0, Math.ceil(hub.priorities.length / 2)).includes(card.priority);
 
 /** Labels, priority, due date and what blocks the card. */
 function cardMarks(card) {
   const blockers = blockersOf(card);
-  const open = card.bucket !== 'done';
-  const pressing =
-    open && hub.priorities.slice(0, Math.ceil(hub.priorities.length / 2)).includes(card.priority);
   return [
     isShadowed(card) && badge('Key used twice', 'danger', 'warning'),
-    card.priority && badge(card.priority, pressing ? 'warning' : null, 'flag'),
+    card.priority && badge(card.priority, isPressing(card) ? 'warning' : null, 'flag'),
+    card.bucket !== 'done' &&
+      card.deadline &&
+      badge(
+        isOverdue(card) ? `Was due ${dayText(card.deadline, hub.today)}` : dayText(card.deadline, hub.today),
+        isOverdue(card) ? 'danger' : null,
+        'calendar',
+      ),
     blockers.length > 0 &&
       badge(
         `Needs ${blockers.slice(0, 2).join(', ')}${blockers.length > 2 ? ` +${blockers.length - 2}` : ''}`,
         null,
         'lock',
       ),
-    open && card.deadline && badge(card.deadline, card.deadline < hub.today ? 'danger' : null, 'calendar'),
     card.labels.map((label) => h('span.label', label)),
   ]
     .flat()
@@ -212,11 +148,30 @@ function endDrag() {
 // A tile that a poll takes out of its lane meanwhile is not told that the drag has ended.
 addEventListener('pointermove', ({ buttons }) => draggedKey && !buttons && endDrag());
 
+const MOVE_SHOWN_MS = 2000;
+
+/** The keys of the cards that have just come to another lane: these can be followed with the eye. */
+function movedCards() {
+  const seen = keep('seen lanes', () => ({ lanes: new Map(), moved: new Set(), at: 0 }));
+  derived('moved cards', [lanesOfCards()], () => {
+    const before = seen.lanes;
+    seen.lanes = new Map();
+    const moved = new Set();
+    for (const [{ key }, { name }] of lanesOfCards()) {
+      seen.lanes.set(key, name);
+      if (before.size && (before.get(key) ?? name) !== name) moved.add(key);
+    }
+    if (moved.size) Object.assign(seen, { moved, at: performance.now() });
+  });
+  return performance.now() - seen.at < MOVE_SHOWN_MS ? seen.moved : NONE_MOVED;
+}
+const NONE_MOVED = new Set();
+
 function cardTile(card) {
   const unusualStatus = card.statusName && !hub.statuses.some((status) => status.name === card.statusName);
   const marks = [...(unusualStatus ? [badge(card.statusName)] : []), ...cardMarks(card)];
   const story = hub.storyOf.get(card.key);
-  const begun = card.progress > 0 && card.bucket !== 'done';
+  const job = workOn(card.key);
   return h(
     'article.tile',
     {
@@ -224,6 +179,8 @@ function cardTile(card) {
       draggable: String(!isShadowed(card)),
       'data-open': card === cardOf(address.card),
       'data-dragged': card === cardOf(draggedKey),
+      'data-moved': movedCards().has(card.key),
+      'data-worked': Boolean(job),
       ondragstart({ dataTransfer }) {
         dataTransfer.setData('text/plain', card.key);
         dataTransfer.effectAllowed = 'move';
@@ -231,16 +188,15 @@ function cardTile(card) {
       },
       ondragend: endDrag,
     },
-    h('div.top', h('span.key', card.key), h('span.story', story?.id && story.title), cardHours(card)),
+    h(
+      'div.top',
+      h('span.key', card.key),
+      h('span.story', story?.id && story.title),
+      card.assignee && avatar(card.assignee),
+    ),
     cardTitleLink(card),
     marks.length > 0 && h('div.marks', marks),
-    (card.assignee || begun) &&
-      h(
-        'div.foot',
-        card.assignee &&
-          h('span.who', avatar(card.assignee), h('span', { 'aria-hidden': true }, card.assignee)),
-        begun && meter(card.progress),
-      ),
+    job && workMark(job),
     cardMenuButton(card),
   );
 }
@@ -252,15 +208,32 @@ function laneOf(card) {
   return nearestStatus(hub.statuses, name, stage) ?? hub.statuses[0];
 }
 
+const lanesOfCards = () =>
+  derived('lanes of cards', [hub, pendingMoves], () => new Map(hub.work.map((card) => [card, laneOf(card)])));
+
 function lastFinishedFirst(a, b) {
   const [one, other] = [a.finish ?? '', b.finish ?? ''];
   return one === other ? 0 : one < other ? 1 : -1;
 }
 
+/** The overdue and the urgent stand first, blocked or not, and of the rest the blocked last. */
+function urgencyOf(card) {
+  if (isOverdue(card)) return -1;
+  if (isPressing(card)) return hub.priorities.indexOf(card.priority);
+  return hub.priorities.length + (blockersOf(card).length ? 1 : 0);
+}
+
 function cardsByLane() {
   const all = derived('all lanes', [hub, pendingMoves], () => {
-    const lanes = groupBy(hub.work, laneOf);
-    for (const [{ stage }, inLane] of lanes) if (stage === 'done') inLane.sort(lastFinishedFirst);
+    const laneOfEach = lanesOfCards();
+    const lanes = groupBy(hub.work, (card) => laneOfEach.get(card));
+    for (const [{ stage }, inLane] of lanes) {
+      if (stage === 'done') inLane.sort(lastFinishedFirst);
+      else {
+        const urgency = new Map(inLane.map((card) => [card, urgencyOf(card)]));
+        inLane.sort((a, b) => urgency.get(a) - urgency.get(b));
+      }
+    }
     return lanes;
   });
   const cards = filteredCards();
@@ -269,6 +242,11 @@ function cardsByLane() {
     return new Map([...all].map(([status, inLane]) => [status, inLane.filter((card) => shown.has(card))]));
   });
 }
+
+/** Finished work is folded, unless it is all that was looked for. */
+const showsFinishedLanes = () =>
+  preference('finished') === 'open' ||
+  (isFiltered() && filteredCards().every(({ bucket }) => bucket === 'done'));
 
 function lane(status, cards) {
   const draggedCard = cardOf(draggedKey);
@@ -279,10 +257,15 @@ function lane(status, cards) {
     if (takes) event.preventDefault();
   };
   const count = numberText(cards.length);
+  const finished = status.stage === 'done';
+  const folded = finished && !showsFinishedLanes();
+  const fold = () => prefer('finished', folded ? 'open' : '');
+  const title = [icon(status.stage), h('h2', status.name)];
   return h(
     'section.lane',
     {
       key: status.name,
+      'data-folded': folded,
       'aria-label': status.name,
       'data-over': laneUnderDrag === status.name,
       'data-closed': Boolean(takes) && !nextStatuses(draggedCard).includes(target),
@@ -296,21 +279,26 @@ function lane(status, cards) {
     },
     h(
       'header',
-      icon(status.stage),
-      h('h2', status.name),
+      finished ? h('button.fold', { type: 'button', 'aria-expanded': !folded, onclick: fold }, title) : title,
       cards.length > status.wip
         ? badge(`${count} of at most ${status.wip}`, 'warning')
         : h('span.faint', status.wip ? `${count} of ${status.wip}` : count),
     ),
-    h('div.cards', longList(`lane ${status.name}`, cards, 110, cardTile)),
+    !folded && h('div.cards', longList(`lane ${status.name}`, cards, 96, cardTile)),
   );
 }
 
 /** A card on one line, for lists. */
 function cardRow(card, depth = 0) {
+  const job = workOn(card.key);
   return h(
     'div.row.card-row',
-    { key: card.path, style: `--depth: ${depth}`, 'data-open': card === cardOf(address.card) },
+    {
+      key: card.path,
+      style: `--depth: ${depth}`,
+      'data-open': card === cardOf(address.card),
+      'data-moved': movedCards().has(card.key),
+    },
     h(
       'span.stage',
       { role: 'img', 'aria-label': card.statusName, title: card.statusName },
@@ -318,21 +306,12 @@ function cardRow(card, depth = 0) {
     ),
     h('span.key', card.key),
     cardTitleLink(card),
-    h('span.marks', cardMarks(card)),
+    h('span.marks', job && workMark(job), cardMarks(card)),
     h('span.status.faint', card.statusName),
     h('span.hours-cell', cardHours(card)),
     h('span.who', card.assignee && avatar(card.assignee)),
     cardMenuButton(card),
   );
-}
-
-function boardList() {
-  const cards = filteredCards();
-  const rows = derived('list rows', [cards], () => {
-    const shown = new Set(cards);
-    return hub.sections.flatMap((section) => outlineRows(section, { shown }));
-  });
-  return h('div.outline.scroller', longList('board list', rows, 38, outlineRow));
 }
 
 /** Files that are no cards, and what the configuration warns of. */
@@ -368,28 +347,16 @@ function boardTotals() {
 }
 
 function boardView() {
-  if (!hub.cards.length) {
-    return [
-      troubleButton(),
-      emptyState(
-        'board',
-        'No cards yet',
-        'Say what you need in your own words. The agent can plan the cards for it, and you decide what is built.',
-        newNodeButton('primary'),
-        button('Plan the whole project', () => go({ view: 'plan' }), { icon: 'plan' }),
-      ),
-    ];
-  }
+  if (!hub.cards.length) return [troubleButton(), firstBoard()];
   const lanes = () =>
     h(
       'div.lanes',
       hub.statuses.map((status) => lane(status, cardsByLane().get(status) ?? [])),
     );
+  const isList = chosenTab('layout', LAYOUTS) === 'list';
   const nothing = isFiltered() && !filteredCards().length;
-  // Stories and epics stand in no lane.
-  const named = cardOf(address.q?.trim());
   return [
-    waitingStrip(),
+    inboxStrip(),
     h(
       'div.toolbar',
       tabs('layout', LAYOUTS),
@@ -399,17 +366,17 @@ function boardView() {
         isFiltered() && button('Clear', clearFilters, { kind: 'quiet', icon: 'close' }),
       ),
       troubleButton(),
-      hub.deadline && h('span.due.faint', icon('calendar'), `Due ${hub.deadline}`),
+      hub.deadline && h('span.due.faint', icon('calendar'), `Due ${dayText(hub.deadline, hub.today)}`),
       boardTotals(),
+      isList && outlineMenu(),
     ),
     nothing &&
       emptyState(
         'search',
         'No card matches',
         'Try other words, or take a filter away.',
-        named && button(`Open ${named.key}`, () => openCard(named.key), { kind: 'primary' }),
         button('Clear the filters', clearFilters),
       ),
-    !nothing && (chosenTab('layout', LAYOUTS) === 'list' ? boardList() : lanes()),
+    !nothing && (isList ? outline() : lanes()),
   ];
 }

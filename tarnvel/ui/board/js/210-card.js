@@ -1,16 +1,13 @@
-// The card's panel: its request first, then its sections, each edited in place, and its log.
+// The card's panel: what was asked for, what was done and how to try it; behind folds what its builders need.
 
-const isRequest = (section) => section.heading.startsWith('📝 Request');
-const REQUEST_ORIGIN = /^\*\*By:\*\* (.*?)(?: · \*\*On:\*\* (.*))?(?:\n+|$)/;
 const PLACEHOLDER = /^_.*_$/;
 const ATTACHED_IMAGE = /^- (\[.*\]\(\S+\.(png|jpe?g|gif|webp)\))$/gim;
-const LOG_ENTRY = /^[-*] +_?(\d{4}-\d\d-\d\d) +[—–-] +([^]*?)_?$/;
 /** The title, and the quotation that new cards carry for their agents. The panel says both in its own way. */
 const CARD_BANNER = /^\s*(# .*\n?)?\s*(> \*\*.*›.*\n?(>.*\n?)*)?/;
-/** "status=Done, evidence.pr=12 by ines": the fields that were set, and the rest of the entry. */
-const LOGGED_FIELDS = /^((?:evidence\.)?\w+=.*?)( by [^]*)$/;
-const LOGGED_MOVE = /^(?:Moved to|Accepted as|Status:) /;
-const LOG_SHOWN = 6;
+
+const isRequest = ({ role }) => role === 'request';
+/** Nobody has written anything there yet. */
+const isUnwritten = ({ template, text }) => template || !text;
 
 function closeCard() {
   const card = cardOf(address.card);
@@ -18,305 +15,230 @@ function closeCard() {
   focusOn(`card-${card?.key}`);
 }
 
+/** The agent takes one card at a time. */
+const cardAtWork = () => hubJobs().find((job) => job.table === 'agent' && isRunning(job));
+
 /** What can be done with any card, besides moving it. */
 function cardEntries(card) {
+  const job = cardAtWork();
+  const handOver = job
+    ? { label: 'The agent is at work…', icon: 'busy', run: () => showJob(job) }
+    : { label: 'Let the agent work on it…', icon: 'agent', run: () => handToAgentDialog(card) };
   return [
-    !card.node &&
-      card.bucket !== 'done' && {
-        label: 'Let the agent work on it…',
-        icon: 'agent',
-        run: () => handToAgentDialog(card),
-      },
+    !card.node && card.bucket !== 'done' && handOver,
     !isOuterNode(card) && { label: 'Put under…', icon: 'tree', run: () => reparentDialog(card) },
   ].filter(Boolean);
 }
 
-/** "labels=['a', 'b']" is "Labels: a, b". */
-function loggedField(pair) {
-  const [, name, raw] = pair.match(/^(?:evidence\.)?(\w+)=(.*)/);
-  const value = raw.startsWith('[') ? raw.replace(/[[\]']/g, '') : raw;
-  return `${FIELD_LABELS[name] ?? capital(name)}${value ? `: ${value}` : ' cleared'}`;
-}
+const LOG_KINDS = {
+  accepted: ['done', 'Accepted'],
+  sentBack: ['revise', 'Sent back'],
+  handedOver: ['totest', 'Handed over'],
+  started: ['inprog', 'Started'],
+};
 
-/** Newest first: { date, text }. Field names are replaced by their labels; what a person said stays as it is. */
-function logEntries(card) {
-  const log = card.sections.findLast((section) => !section.writable)?.text ?? '';
-  const inWords = (text) =>
-    withoutEmoji(text)
-      .replace(/ \((live|web) board\)/, '')
-      .replace(
-        LOGGED_FIELDS,
-        (all, fields, rest) =>
-          fields
-            .split(/, (?=(?:evidence\.)?\w+=)/)
-            .map(loggedField)
-            .join(', ') + rest,
-      )
-      .replace(/^ACCEPTED → /, 'Accepted as ')
-      .replace(/^→ /, 'Moved to ');
-  return log
-    .split(/\n(?=[-*] )/)
-    .map((entry) => entry.trim())
-    .filter(Boolean)
-    .reverse()
-    .map((entry) => {
-      const [, date = '', text = entry.replace(/^[-*] /, '')] = entry.match(LOG_ENTRY) ?? [];
-      return { date, text: inWords(text) };
-    });
+/** What happened, in a few words; what was said with it stands apart. */
+function logLead(card, { kind, status, fields = [] }) {
+  if (kind === 'moved' && status) return `Moved to ${status}`;
+  const nameOf = (name) => {
+    const [, proof] = name.match(/^evidence\.(.*)/) ?? [];
+    const described = card.evidenceManifest?.find(({ id }) => id === proof);
+    return described?.label ?? FIELD_LABELS[name] ?? capital(proof ?? name);
+  };
+  const changes = fields.map(([name, value]) => `${nameOf(name)}${value ? `: ${value}` : ' cleared'}`);
+  return dotted(LOG_KINDS[kind]?.[1], changes.join(', '));
 }
 
 function cardLog(card) {
-  const entries = logEntries(card);
-  const view = keep(`log ${card.key}`, () => ({ all: false }));
-  const hidden = view.all ? 0 : entries.length - LOG_SHOWN;
-  return (
-    entries.length > 0 &&
-    h(
-      'section.part.log',
-      h('header', h('h3', 'History')),
+  const entry = (one) => {
+    const lead = logLead(card, one);
+    return h(
+      'li',
+      icon(LOG_KINDS[one.kind]?.[0] ?? 'dot'),
       h(
-        'ol',
-        entries
-          .slice(0, view.all ? undefined : LOG_SHOWN)
-          .map(({ date, text }) =>
-            h('li', h('span', markdownLine(capital(text), card.path)), h('time', date)),
-          ),
+        'div',
+        lead && h('span', h('strong', lead), one.by && ` by ${one.by}`),
+        one.words && h(lead ? 'p' : 'span', markdownLine(capital(one.words), card.path)),
       ),
-      hidden > 0 && button(`Show ${hidden} earlier`, () => (view.all = true), { kind: 'quiet' }),
+      h('time', dayText(one.date, hub.today)),
+    );
+  };
+  return h('ol.log', card.log.map(entry));
+}
+
+/** Why the card came back, for whoever takes it next. */
+function whySentBack(card) {
+  const last = card.bucket === 'revise' && card.log?.find(({ kind }) => kind === 'sentBack');
+  return (
+    last &&
+    last.words &&
+    note(
+      'warning',
+      h('strong', dotted(`Sent back by ${last.by}`, dayText(last.date, hub.today))),
+      h('p', markdownLine(last.words, card.path)),
     )
   );
 }
 
-/** What was said when the card was handed over or sent back. */
-function lastWord(card) {
-  if (card.node || !['totest', 'revise'].includes(card.bucket)) return null;
-  const move = logEntries(card).find(({ text }) => LOGGED_MOVE.test(text));
-  const [, to, by, words] =
-    move?.text.match(/^Moved to \*\*(.+?)\*\* by (.+?)(?: \([^()]*\))?: ([^]+)/) ?? [];
-  if (!words || findStatus(workflowOf(card).statuses, to)?.stage !== card.bucket) return null;
-  const back = card.bucket === 'revise';
-  return note(
-    back ? 'warning' : 'accent',
-    h('strong', `${back ? 'Sent back' : 'Handed over'} by ${by}`),
-    h('p', markdownLine(words, card.path)),
+/** A part that is folded on all cards until the person opens it, or while `open` says so. */
+function foldedPart(name, title, aside, { open: held = false, content }) {
+  const open = held || preference(`part ${name}`) === 'open';
+  return h(
+    'section.folded',
+    { key: name },
+    h(
+      'button.fold',
+      {
+        type: 'button',
+        'aria-expanded': open,
+        onclick: () => prefer(`part ${name}`, open ? '' : 'open'),
+      },
+      icon(open ? 'down' : 'right'),
+      h('h3', title),
+      h('span.faint', aside),
+    ),
+    open && h('div.inside', content()),
   );
 }
 
-/** Tells what an edit has set off besides itself. */
-function afterTextEdit(reply) {
-  if (reply.scope?.flagged)
-    toast('Saved. Cards were planned for the old words: decide whether they still fit.', { tone: 'warning' });
-}
-
-const sectionNamed = ({ sections }, heading) => sections.find((section) => section.heading === heading);
-
-/** Gives the section as it is stored now. */
-async function saveSection(card, heading, sha, text) {
-  const reply = await post(route`card/${card.key}/sections`, {
-    sections: [{ heading, base_sha: sha, text }],
-  });
-  afterTextEdit(reply);
-  return sectionNamed(reply, heading);
-}
-
-/** A text area that stores pasted images with the card, and puts their links where the cursor is. */
-function textEditor(card, form, label, rows) {
-  const id = `${form.id}-text`;
-  const paste = async (images) => {
-    const { files } = await post(route`card/${card.key}/files`, {
-      files: await encodedFiles(images),
-      images_only: true,
-    });
-    const area = document.getElementById(id);
-    if (!area) return;
-    const links = files.map(({ name, href }) => `![${name}](${href})`).join('\n');
-    area.setRangeText(links, area.selectionEnd, area.selectionEnd, 'end');
-    form.values.text = area.value;
-  };
-  return control(form.values, 'text', { id, rows, 'aria-label': label, ...takesPastedImages(paste) });
-}
-
-const editors = new Map();
-
-/** Heading → the form of its open editor. */
-function editorsOf(card) {
-  const key = card.key.toUpperCase();
-  if (!editors.has(key)) editors.set(key, new Map());
-  return editors.get(key);
-}
-
-const isEdited = ({ values }) => values.text !== values.original;
-const hasUnsavedText = () =>
-  keptForms().some((form) => form.unsent) ||
-  [...editors.values()].some((forms) => [...forms.values()].some(isEdited));
-const editButtonId = (heading) => `edit-${encodeURIComponent(heading)}`;
-
-function openEditor(card, { heading, text, sha }) {
-  const form = new Form({ text, sha, original: text });
-  editorsOf(card).set(heading, form);
-  focusOn(`${form.id}-text`);
-}
-
-function sectionEditor(card, heading, form) {
-  const close = () => {
-    editorsOf(card).delete(heading);
-    // After a slow save the person may be typing elsewhere.
-    if (document.getElementById(`${form.id}-text`)?.form.contains(document.activeElement))
-      focusOn(editButtonId(heading));
-  };
-  const save = async ({ text, sha }) => {
-    try {
-      const saved = await saveSection(card, heading, sha, text);
-      // What was typed meanwhile is still to be saved.
-      if (form.values.text === text) close();
-      else Object.assign(form.values, { sha: saved.sha, original: text, theirs: undefined });
-    } catch (error) {
-      if (!error.reply?.stale) throw error;
-      // The person sees the other version now, so the next save may replace it.
-      Object.assign(form.values, {
-        sha: error.reply.sha,
-        theirs: error.reply.current.replace(/^.*\n*/, '').trimEnd(),
-      });
-    }
-  };
-  const { theirs } = form.values;
-  const stale = theirs !== undefined;
-  const onkeydown = (event) => event.key === 'Escape' && !isEdited(form) && close();
-  return formOf(
-    '.editor.stack',
-    form,
-    save,
-    stale &&
-      note(
-        'warning',
-        h('strong', 'This section was changed while you were writing.'),
-        h('p', 'Nothing is lost. Take over what you want to keep from the current text, then save again.'),
-      ),
-    h(
-      'div.versions',
-      { onkeydown },
-      stale && h('div', { key: 'theirs' }, h('h4', 'Current text'), h('pre.theirs', { tabindex: 0 }, theirs)),
-      h(
-        'div',
-        { key: 'mine' },
-        stale && h('h4', 'Your text'),
-        textEditor(card, form, withoutEmoji(heading), 6),
-      ),
-    ),
-    refusalOf(form),
-    h(
-      'div.actions',
-      submitButton(form, stale ? 'Save my text' : 'Save'),
-      button('Cancel', close),
-      h('span.faint', 'Markdown · paste images · Ctrl+Enter saves'),
-    ),
-  );
-}
-
-function requestText(card, section) {
-  const [origin = '', by, on] = section.text.match(REQUEST_ORIGIN) ?? [];
-  return [
-    markdown(section.text.slice(origin.length).replace(ATTACHED_IMAGE, '\n!$1\n'), card.path),
-    by && !PLACEHOLDER.test(by) && h('p.signature', avatar(by), dotted(by, on)),
-  ];
-}
-
-const TASK_MARK = /^([\s>]*(?:[-*+]|\d+[.)]) +\[)([ xX])(?=\] )/gm;
-
-/** A click on the box of a task list ticks it, unless a box in a code block makes it unclear which one that is. */
-function tickBox(card, seen, { target, currentTarget }) {
-  const boxes = [...currentTarget.querySelectorAll('.box')];
-  const marks = [...seen.text.matchAll(TASK_MARK)];
-  const mark = marks[boxes.indexOf(target.closest('.box'))];
-  if (!mark || marks.length !== boxes.length) return null;
-  const at = mark.index + mark[1].length;
-  const unticked = (section) => section?.text.replace(TASK_MARK, '$1 ');
-  return inTurn(card.key, async () => {
-    // Other boxes may have been ticked since. Any other change is the server's to refuse.
-    const now = sectionNamed(await cardNow(card), seen.heading);
-    const { heading, text, sha } = unticked(now) === unticked(seen) ? now : seen;
-    await saveSection(
-      card,
-      heading,
-      sha,
-      text.slice(0, at) + (mark[2] === ' ' ? 'x' : ' ') + text.slice(at + 1),
-    );
-  });
-}
-
-function cardSection(card, section, index) {
-  const title = withoutEmoji(section.heading);
+/** `words` replaces the section's heading, `aside` says more beside it, `lead` stands before its text. */
+function cardSection(card, section, { words, aside, lead } = {}) {
+  const title = headingText(section.heading);
   // Of two sections with one heading only the first can be reached.
   const reachable = sectionNamed(card, section.heading) === section || section.gone;
   const editor = reachable && editorsOf(card).get(section.heading);
-  const text = () => {
-    if (!section.text) return h('p.faint', 'Nothing here yet.');
-    if (isRequest(section)) return requestText(card, section);
-    return h(
+  const text = () =>
+    h(
       'div.ticks',
       {
         'data-placeholder': PLACEHOLDER.test(section.text.trim()),
         onclick: (event) => reachable && tickBox(card, section, event),
+        onkeydown: (event) => event.key === ' ' && event.target.closest('.box')?.click(),
+        drawn: (element) => reachable && offerBoxes(element),
       },
       markdown(section.text, card.path),
     );
-  };
   return h(
-    isRequest(section) ? 'section.part.request' : 'section.part',
-    { key: reachable ? section.heading : index },
+    'section.part',
+    { key: reachable ? section.heading : card.sections.indexOf(section) },
     h(
       'header',
-      h('h3', title),
-      isRequest(section) &&
-        h('span.faint', { title: 'No agent can change these words' }, icon('lock'), 'The author’s own words'),
+      h('h3', words || title),
       reachable &&
         !editor &&
         iconButton('edit', `Edit ${title}`, () => openEditor(card, section), {
           id: editButtonId(section.heading),
         }),
+      aside && h('span.faint', aside),
     ),
-    editor ? sectionEditor(card, section.heading, editor) : text(),
+    lead,
+    editor ? sectionEditor(card, section.heading, editor) : section.text && text(),
   );
 }
 
-/** The request, and the others. A section that vanished from the file stays while its editor is open. */
-function cardSections(card) {
-  const present = card.sections.filter((section) => section.writable);
-  const gone = [...editorsOf(card).keys()]
-    .filter((heading) => !present.some((section) => section.heading === heading))
-    .map((heading) => ({ heading, gone: true }));
-  const preamble = card.body.split(/^## /m)[0].replace(CARD_BANNER, '').trim();
-  const parts = groupBy([...present, ...gone], isRequest);
-  const drawn = (request) => parts.get(request)?.map((section, i) => cardSection(card, section, i));
-  return {
-    request: drawn(true),
-    others: [preamble && h('section.part', markdown(preamble, card.path)), drawn(false)],
-  };
+/** The words that the card answers to: its own request, else that of the story above it. */
+function askedFor(card) {
+  const own = card.sections.find(isRequest);
+  const editor = own && editorsOf(card).get(own.heading);
+  const asked = card.request;
+  if (!asked && !editor) return null;
+  const isOwn = !asked || sameName(asked.key, card.key);
+  const who = !asked?.by ? 'Asked for' : isSelf(asked.by) ? 'You asked' : `${asked.by} asked`;
+  return h(
+    'section.part.request',
+    { key: 'request' },
+    h(
+      'header',
+      h('h3', who),
+      isOwn &&
+        !editor &&
+        iconButton('edit', 'Edit Request', () => openEditor(card, own), { id: editButtonId(own.heading) }),
+      h(
+        'span.faint',
+        { title: 'No agent can change these words' },
+        icon('lock'),
+        isOwn ? 'Kept word for word' : h('a', { href: cardLink(asked.key) }, asked.title),
+        asked?.on && ` · ${dayText(asked.on, hub.today)}`,
+      ),
+    ),
+    isOwn && editor
+      ? sectionEditor(card, own.heading, editor)
+      : markdown(asked.text.replace(ATTACHED_IMAGE, '\n!$1\n'), asked.path),
+  );
 }
 
-function wholeTextDialog(card) {
-  const draft = `text of ${card.key}`;
-  if (!keptForm(draft).unsent) forget(`form ${draft}`);
-  openDialog({
-    title: `The whole text of ${card.key}`,
-    draft,
-    wide: true,
-    values: { text: card.body, original: card.body },
-    fields: (form) => textEditor(card, form, 'Text of the card', 18),
-    submit: (form) => (form.refusal?.reply.stale ? 'Save all the same' : 'Save'),
-    async work(values) {
-      // The server takes a whole text without asking what it was made from.
-      const { body } = await cardNow(card);
-      const added = body.startsWith(values.original) ? body.slice(values.original.length) : null;
-      if (added === null) {
-        values.original = body;
-        throw new Refusal('The card was changed while you were writing. Saving replaces that change.', {
-          stale: true,
-        });
-      }
-      afterTextEdit(await changeCard(card.key, { body: values.text.replace(/\n*$/, '\n') + added }));
-    },
-  });
+/** "0 of 3 ticked" */
+function tickedText({ text }) {
+  const marks = [...text.matchAll(TASK_MARK)];
+  return marks.length > 0 && `${marks.filter(([, , mark]) => mark !== ' ').length} of ${marks.length} ticked`;
+}
+
+/** What whoever built it says about the finished card; `summary` is the section that tells what it does. */
+function whatWasDone(card, summary) {
+  const { words } = card.log?.find(({ kind }) => kind === 'handedOver') ?? {};
+  const told = {
+    words: 'What was done',
+    aside: dotted(card.by, dayText(card.since, hub.today), card.spent > 0 && hoursText(card.spent)),
+    lead: words && h('p.lead', '“', markdownLine(capital(words), card.path), '”'),
+  };
+  if (summary) return cardSection(card, summary, told);
+  return (
+    words &&
+    h(
+      'section.part',
+      { key: 'done' },
+      h('header', h('h3', told.words), h('span.faint', told.aside)),
+      told.lead,
+    )
+  );
+}
+
+/** What was done, how to try it, the rest; then what is for builders, folded, and what nobody has written. */
+function cardSections(card) {
+  const isOpen = ({ heading }) => editorsOf(card).has(heading);
+  const writable = card.sections.filter((section) => section.writable);
+  const [unwritten, written] = [true, false].map((which) =>
+    writable.filter((section) => (isUnwritten(section) && !isOpen(section)) === which),
+  );
+  const gone = [...editorsOf(card).keys()]
+    .filter((heading) => !sectionNamed(card, heading))
+    .map((heading) => ({ heading, text: '', gone: true }));
+  const reviewed = card.bucket === 'totest' && !card.node;
+  const withRole = (wanted) => written.filter(({ role = '' }) => role === wanted);
+  const drawn = (wanted, words) =>
+    withRole(wanted).map((section) => cardSection(card, section, { words, aside: tickedText(section) }));
+  const technical = withRole('technical');
+  const preamble = card.body.split(/^## /m)[0].replace(CARD_BANNER, '').trim();
+  const write = (section) =>
+    h(
+      'button',
+      {
+        type: 'button',
+        id: editButtonId(section.heading),
+        onclick: () => openEditor(card, { ...section, text: '' }),
+      },
+      headingText(section.heading).toLowerCase(),
+    );
+  return [
+    preamble && h('section.part', { key: 'preamble' }, markdown(preamble, card.path)),
+    reviewed ? whatWasDone(card, withRole('summary')[0]) : drawn('summary'),
+    drawn('reading'),
+    drawn('acceptance', reviewed && 'Try it'),
+    drawn(''),
+    technical.length > 0 &&
+      foldedPart('technical', 'Technical details', 'for the people who build it', {
+        open: technical.some(isOpen),
+        content: () => drawn('technical'),
+      }),
+    gone.map((section) => cardSection(card, section)),
+    unwritten.length > 0 &&
+      h(
+        'p.unwritten',
+        { key: 'unwritten' },
+        'Not written yet: ',
+        unwritten.map((section, i) => [i > 0 && ', ', write(section)]),
+      ),
+  ];
 }
 
 function attachedFile(card, { name, rel, size, image, clean }) {
@@ -354,49 +276,113 @@ async function attachFiles(card, files) {
   toast(`${counted(files.length, 'file')} attached to ${card.key}`);
 }
 
-function cardFiles(card) {
+function attachButton(card, options) {
   const form = keptForm(`files ${card.key}`);
   const attach = (files) => form.send(() => attachFiles(card, files));
-  return h(
-    'section.part.files',
-    h('header', h('h3', 'Files'), fileButton('Attach', attach, { kind: 'quiet', busy: form.busy })),
+  return [
+    fileButton('Attach a file', attach, { kind: 'quiet', busy: form.busy, ...options }),
     refusalOf(form),
-    card.files.length
-      ? card.files.map((file) => attachedFile(card, file))
-      : h('p.faint', 'Attach a file, or paste an image.'),
+  ];
+}
+
+const cardFiles = (card) =>
+  card.files.length > 0 &&
+  h(
+    'section.part.files',
+    { key: 'files' },
+    h('header', h('h3', 'Files'), attachButton(card)),
+    card.files.map((file) => attachedFile(card, file)),
+  );
+
+/** The review: her words if there are any, and the one decision. */
+function verdictFooter(card) {
+  const form = verdictOf(card);
+  const [target] = acceptTargets(card);
+  const more = waitingCards().some(({ key }) => key !== card.key);
+  const closes = !target || target.stage === 'done';
+  const sendOnKeys = (event) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      return sendBack(card);
+    }
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      focusOn('panel');
+    }
+    return null;
+  };
+  const refusal = refusalOf(form, 'note');
+  return h(
+    'footer.decision.verdict',
+    { key: card.key, mounted: startLooking },
+    textEditor(card, form, {
+      name: 'note',
+      id: 'verdict',
+      rows: 1,
+      'aria-label': 'Your words',
+      'aria-invalid': refusal ? true : null,
+      placeholder: 'Something to change? Write it here, or paste a screenshot.',
+      onkeydown: sendOnKeys,
+      changed: () => (form.refusal = null),
+    }),
+    refusal,
+    h(
+      'div.actions',
+      form.values.by
+        ? h('label.line.faint', 'Signed by', control(form.values, 'by', { 'aria-label': 'Your name' }))
+        : h('span.faint', closes ? 'Is this what you asked for?' : `After you it goes to ${target.name}.`),
+      h('span.grows'),
+      button(['Send back', keyCap('R')], () => sendBack(card), { icon: 'back' }),
+      button(
+        [closes ? (more ? 'Accept, next' : 'Accept') : `On to ${target.name}`, keyCap('A')],
+        () => isSeen() && accept(card),
+        { id: 'accept', icon: 'check', kind: 'primary' },
+      ),
+    ),
   );
 }
 
-/** Where the eye ends: what is to be decided about this card now. */
+/** Where the eye ends: what is to be decided about this card now. Each button has a key: none turns into another one. */
 function decisionBar(card) {
-  const bar = (text, ...buttons) => h('footer.decision', h('span.faint', text), h('div.actions', buttons));
-  if (scopeChanged(card)) return bar('Do the planned cards still fit?', scopeButtons(card));
+  if (scopeChanged(card)) return decisionFooter('Do the planned cards still fit?', scopeButtons(card));
   if (card.node) {
     return (
       awaitsPlanning(card) &&
-      bar(
+      decisionFooter(
         'Nobody works on it before it has cards.',
-        button('Propose cards', () => proposeDialog(card), { icon: 'agent', kind: 'primary' }),
+        button('Add cards', () => addCardsDialog(card), { key: 'add', icon: 'plus' }),
+        button('Let the agent propose them', () => proposeDialog(card), {
+          key: 'propose',
+          icon: 'agent',
+          kind: 'primary',
+        }),
       )
     );
   }
-  if (card.bucket === 'totest') {
-    return bar(
-      'Is this what you asked for?',
-      button('Send back', () => sendBackDialog(card), { icon: 'back' }),
-      button('Accept', () => acceptDialog(card), { icon: 'check', kind: 'primary' }),
-    );
-  }
-  if (isDraft(card))
-    return bar(
+  if (card.bucket === 'totest') return verdictFooter(card);
+  const job = workOn(card.key);
+  if (!job && isDraft(card))
+    return decisionFooter(
       'Nobody works on a draft.',
-      button('Confirm', () => confirmDraftDialog(card), { icon: 'check', kind: 'primary' }),
+      button('Confirm', () => confirmDraftDialog(card), { key: 'confirm', icon: 'check', kind: 'primary' }),
+    );
+  if (job)
+    return decisionFooter(
+      'The agent works on it.',
+      button(workMark(job), () => showJob(job), { key: 'work' }),
+    );
+  const mayStart = ['todo', 'revise'].includes(card.bucket);
+  const other = mayStart && cardAtWork();
+  if (other)
+    return decisionFooter(
+      `The agent takes one card at a time. Now: ${jobTitle(other)}`,
+      button('Show it', () => showJob(other), { key: 'other' }),
     );
   return (
-    ['todo', 'revise'].includes(card.bucket) &&
-    bar(
+    mayStart &&
+    decisionFooter(
       '',
-      button('Let the agent work on it', () => handToAgentDialog(card), { icon: 'agent' }),
+      button('Let the agent work on it', () => handToAgentDialog(card), { key: 'start', icon: 'agent' }),
     )
   );
 }
@@ -415,28 +401,51 @@ function cardTrail(card) {
   );
 }
 
+/** "2 of 5 waiting", with the way to those before and after it. */
+function waitingSteps(card) {
+  const items = waitingCards();
+  const at = items.findIndex(({ key }) => key === card.key);
+  return (
+    at >= 0 &&
+    items.length > 1 &&
+    h(
+      'span.steps-through',
+      h('span.faint', `${at + 1} of ${items.length} waiting`),
+      iconButton('left', 'The one before (←)', () => stepWaiting(-1)),
+      iconButton('right', 'The next one (→)', () => stepWaiting(1)),
+    )
+  );
+}
+
 function cardContent(card) {
-  const { request: words, others } = cardSections(card);
   const jobs = ['intake', 'breakdown', 'scope', 'release'].map((table) =>
     jobProgress(latestJob(table, card.key)),
   );
+  const history = card.log?.length ?? 0;
   return [
     h(
       'div.content.scroller',
       h('div.heading', cardHeading(card)),
       h(
         'div.text',
-        lastWord(card),
+        whySentBack(card),
         jobs,
         scopeChanged(card) && scopeChange(card),
-        words,
+        askedFor(card),
         card.node && breakdownProposal(card),
-        others,
-        card.type === 'user-guide' && guideChapters(card),
         card.node && nodeChildren(card),
+        cardSections(card),
+        card.type === 'user-guide' && guideChapters(card),
         cardEvidence(card),
         cardFiles(card),
-        cardLog(card),
+        foldedPart(
+          'history',
+          card.files.length ? 'History' : 'History and files',
+          dotted(history > 0 && counted(history, 'entry', 'entries'), !card.files.length && 'no files'),
+          {
+            content: () => [history > 0 && cardLog(card), !card.files.length && h('div', attachButton(card))],
+          },
+        ),
       ),
       cardFields(card),
     ),
@@ -453,7 +462,7 @@ function missingCard(key) {
       { key: heading },
       h(
         'header',
-        h('h3', `Not saved: ${withoutEmoji(heading)}`),
+        h('h3', `Not saved: ${headingText(heading)}`),
         copyButton(values.text, 'your text'),
         iconButton('trash', 'Discard your text', () => forms.delete(heading)),
       ),
@@ -471,26 +480,23 @@ function cardPanel() {
   const detail = listed && served(route`card/${listed.key}`);
   const card = detail?.data;
   const entries = () => [
+    !card.node && nextStatuses(card).length > 0 && ['Move to', ...moveEntries(card), 'More'],
     card.node ? nodeEntries(card) : cardEntries(card),
     { label: 'Edit the whole text…', icon: 'edit', run: () => wholeTextDialog(card) },
   ];
   const pasted = takesPastedImages((images) => attachFiles(card, images));
-  return h(
-    'aside.panel',
+  return panelFrame(
     {
-      id: 'panel',
       key: address.card,
-      tabindex: -1,
-      'aria-label': `Card ${address.card}`,
+      label: `Card ${address.card}`,
+      inert: Boolean(address.ask),
+      trail: listed ? cardTrail(listed) : h('div.trail'),
+      actions: [listed && waitingSteps(listed), card && moreButton('More actions', entries, { key: 'more' })],
+      close: closeCard,
+      closeLabel: 'Close the card',
       mounted: (panel) => overlays.length || panel.focus({ preventScroll: true }),
       onpaste: (event) => card && !event.defaultPrevented && pasted.onpaste(event),
     },
-    h(
-      'header',
-      listed ? cardTrail(listed) : h('div.trail'),
-      card && moreButton('More actions', entries),
-      iconButton('close', 'Close the card', closeCard),
-    ),
     listed ? loaded(detail, cardContent) : missingCard(address.card),
   );
 }

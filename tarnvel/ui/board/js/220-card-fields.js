@@ -31,7 +31,7 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
     if (typed === undefined) return;
     if (await form.send(() => changeCard(card.key, { [group]: { [name]: typed, [twin]: typed } }))) {
       if (form.values.text === typed) revert();
-    } else if (cardOf(address.card)?.key !== card.key) {
+    } else if (!isOpenCard(card)) {
       // The field is out of sight, and its refusal with it.
       toast(`${card.key} is not changed: ${form.refusal.message}`, {
         tone: 'danger',
@@ -74,28 +74,37 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
   return [input, refusalOf(form)];
 }
 
+/** Empty fields are folded, until the person wants to see them all. */
+const showsAllFields = () => preference('all fields') === 'yes';
+
 function cardHeading(card) {
   // A summary that only repeats the title is not shown, and goes on repeating it.
   const twin = card.summary === card.task ? 'summary' : undefined;
   return [
     h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title', twin })),
-    savingControl(card, 'summary', twin ? '' : card.summary, {
-      rows: 1,
-      'aria-label': 'Summary',
-      placeholder: 'Add a one-line summary',
-    }),
+    (showsAllFields() || (card.summary && !twin)) &&
+      savingControl(card, 'summary', twin ? '' : card.summary, {
+        rows: 1,
+        'aria-label': 'Summary',
+        placeholder: 'Add a one-line summary',
+      }),
   ];
 }
 
 const property = (label, id, ...value) =>
-  h('div.property', { key: label }, h(id ? 'label' : 'span.name', { for: id }, label), h('div', value));
+  h(
+    'div.property',
+    { key: String(label) },
+    h(id ? 'label' : 'span.name', { for: id }, label),
+    h('div', value),
+  );
 
 function statusProperty(card) {
   const moving = pendingMoves.get(card.key);
   const shown = [icon(moving?.stage ?? cardIcon(card)), h('span', moving?.name ?? card.statusName)];
   const entries = () => (nextStatuses(card).length ? moveEntries(card) : ['No status may follow this one']);
   return property(
-    'Status',
+    ['Status', keyCap('M')],
     null,
     button(shown, null, {
       id: 'set-status',
@@ -143,9 +152,31 @@ function labelsProperty(card) {
   );
 }
 
+/** Shows the new person at once, and the old one again when that is refused. */
+function personProperty(card, name, current, label = FIELD_LABELS[name]) {
+  const chosen = keep(`person ${card.key} ${name}`, () => ({ names: [] }));
+  const choose = async (person) => {
+    chosen.names.push(person);
+    try {
+      await inTurn(card.key, () => changeCard(card.key, { set: { [name]: person } }));
+    } finally {
+      chosen.names.shift();
+    }
+  };
+  const shown = chosen.names.at(-1) ?? current;
+  return property(label, null, personButton(shown, choose, { id: `set-${name}`, label, kind: 'quiet' }));
+}
+
+/** Those that say something, and behind a fold those that are empty. */
 function cardFields(card) {
   const saving = (name, current, options, label = FIELD_LABELS[name]) =>
-    property(label, `set-${name}`, savingControl(card, name, current, options));
+    property(
+      label,
+      `set-${name}`,
+      savingControl(card, name, current, options),
+      // A browser writes dates in a way of its own, unless they are being typed.
+      options.type === 'date' && h('span.as-text', dayText(current, hub.today) || '—'),
+    );
   const hours = (name, current) =>
     saving(name, current, { type: 'number', min: 0, step: 'any' }, `${FIELD_LABELS[name]}, hours`);
   const needs = card.deps.map((key) =>
@@ -158,41 +189,61 @@ function cardFields(card) {
         )
       : h('span.needs', key),
   );
+  const packField = (entry) => {
+    const current = card.packFields[entry.id];
+    if (entry.type === 'person' && entry.writable)
+      return [current, personProperty(card, entry.id, current ?? '', entry.label)];
+    const options = { ...packControl(entry), disabled: !entry.writable };
+    return [current, saving(entry.id, current, options, entry.label)];
+  };
   const packFields = (card.fieldsManifest ?? [])
     .filter(({ id }) => !(id in FIELD_LABELS) && id in card.packFields)
-    .map((entry) =>
-      saving(
-        entry.id,
-        card.packFields[entry.id],
-        {
-          ...packControl(entry),
-          suggestions: entry.type === 'person' && hub.people,
-          disabled: !entry.writable,
-        },
-        entry.label,
-      ),
-    );
+    .map(packField);
   const timed = isTimed() && !card.unscheduled;
+  // [whether it says something, the field]
+  const fields = [
+    [true, card.node ? nodeProperties(card) : statusProperty(card)],
+    [true, personProperty(card, 'assignee', card.assignee)],
+    hub.priorities.length > 0 && [
+      card.priority,
+      saving('priority', card.priority, { options: hub.priorities }),
+    ],
+    [card.labels.length, labelsProperty(card)],
+    [card.deadline, saving('deadline', card.deadline, { type: 'date' })],
+    ...packFields,
+    ...(card.node
+      ? []
+      : [
+          [needs.length, needs.length > 0 && property('Needs', null, needs)],
+          timed && [card.estimated, hours('estimateHours', card.estimated ? card.est : '')],
+          timed && [card.spent, hours('spentHours', card.spent || '')],
+          [
+            card.progress > 0 && card.bucket === 'inprog',
+            saving('progress', card.progress, { type: 'number', min: 0, max: 100 }, 'Progress, %'),
+          ],
+          card.bucket === 'done' && [card.finish, saving('finishedOn', card.finish, { type: 'date' })],
+          hub.taskTypes.length > 0 && [
+            false,
+            saving('issueType', card.issueType, { options: hub.taskTypes }),
+          ],
+          [false, saving('changeClass', card.changeClass, { options: changeKindChoices() })],
+          [false, saving('userFacing', card.userFacing, { options: YES_OR_NO })],
+        ]),
+  ].filter((entry) => entry && entry[1]);
+  const all = showsAllFields();
+  const hidden = fields.filter(([says]) => !says).length;
   return h(
     'div.fields',
-    card.node ? nodeProperties(card) : statusProperty(card),
-    saving('assignee', card.assignee, { suggestions: hub.people, placeholder: 'Nobody' }),
-    hub.priorities.length > 0 && saving('priority', card.priority, { options: hub.priorities }),
-    labelsProperty(card),
-    saving('deadline', card.deadline, { type: 'date' }),
-    packFields,
-    !card.node && [
-      needs.length > 0 && property('Needs', null, needs),
-      saving('progress', card.progress, { type: 'number', min: 0, max: 100 }, 'Progress, %'),
-      timed && [
-        hours('estimateHours', card.estimated ? card.est : ''),
-        hours('spentHours', card.spent || ''),
-      ],
-      card.bucket === 'done' && saving('finishedOn', card.finish, { type: 'date' }),
-      hub.taskTypes.length > 0 && saving('issueType', card.issueType, { options: hub.taskTypes }),
-      saving('changeClass', card.changeClass, { options: changeKindChoices() }),
-      saving('userFacing', card.userFacing, { options: YES_OR_NO }),
-    ],
+    fields.filter(([says]) => says || all).map(([, shape]) => shape),
+    hidden > 0 &&
+      button(
+        all ? 'Fewer fields' : `${counted(hidden, 'more field')}`,
+        () => prefer('all fields', all ? '' : 'yes'),
+        {
+          icon: all ? 'up' : 'down',
+          kind: 'quiet',
+        },
+      ),
   );
 }
 

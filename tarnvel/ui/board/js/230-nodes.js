@@ -23,6 +23,16 @@ function requestFields(form) {
   ];
 }
 
+/** Makes the hub's first section, unless an earlier try has made it already. */
+async function firstSection(name) {
+  try {
+    return (await post('section', { name })).section;
+  } catch (error) {
+    if (error.status === 409 && error.reply.section) return error.reply.section;
+    throw error;
+  }
+}
+
 /** `given` may hold the `type`, the `section` and the `parent`. */
 function newNodeDialog(given = {}) {
   const tier = hub.hierarchy.find(({ type }) => type === given.type) ?? innerTier();
@@ -60,15 +70,13 @@ function newNodeDialog(given = {}) {
           }),
       ),
       fieldRow(
-        field(form, 'by', 'Asked for by'),
+        personField(form, 'by', 'Asked for by'),
         field(form, 'key', 'Key', { placeholder: 'The next free one' }),
       ),
     ],
     submit: `Create ${tier.label.toLowerCase()}`,
     async work(values) {
-      const section = sections.length
-        ? values.section
-        : (await post('section', { name: values.section })).section;
+      const section = sections.length ? values.section : await firstSection(values.section);
       const { key } = await changeHierarchy('node', {
         ...values,
         section,
@@ -81,8 +89,66 @@ function newNodeDialog(given = {}) {
   });
 }
 
-const newNodeButton = (kind) =>
-  button(`New ${innerTier().label.toLowerCase()}`, () => newNodeDialog(), { icon: 'plus', kind });
+const newNodeButton = () =>
+  innerTier() &&
+  shortButton(`New ${innerTier().label.toLowerCase()}`, () => newNodeDialog(), {
+    icon: 'plus',
+    title: `New ${innerTier().label.toLowerCase()} (C)`,
+  });
+
+/** [id, name] of what a new card may be, the usual one first; "" is a plain card. */
+function cardTypeChoices() {
+  const types = hub.cardTypes ?? [];
+  const usual = types.find(({ leaf }) => leaf);
+  const others = types.filter((type) => type !== usual).map(({ id, name }) => [id, name]);
+  return [usual ? [usual.id, usual.name] : ['', 'Card'], ...others];
+}
+
+/** A single card, for what needs no request of its own. In a hub without stories it lies in its section. */
+function newCardDialog() {
+  const stories = hub.cards.filter((card) => card.node && !isShadowed(card) && !isOuterNode(card));
+  const open = cardOf(address.card);
+  const nearest = [open, cardOf(open?.parent)].find((card) => stories.includes(card)) ?? stories[0];
+  const types = cardTypeChoices();
+  const sections = sectionChoices();
+  openDialog({
+    title: 'New card',
+    draft: 'card',
+    values: {
+      title: '',
+      story: nearest?.key,
+      section: address.section ?? sections[0]?.[0] ?? 'General',
+      type: types[0][0],
+      hours: '',
+    },
+    fields: (form) => [
+      field(form, 'title', 'Title', { required: true }),
+      stories.length
+        ? field(form, 'story', innerTier().label, { options: stories.map(nodeChoice) })
+        : field(form, 'section', 'Section', sections.length ? { options: sections } : { required: true }),
+      fieldRow(
+        types.length > 1 && field(form, 'type', 'Kind', { options: types }),
+        isTimed() && field(form, 'hours', 'Estimate in hours', { type: 'number', min: 0, step: 'any' }),
+      ),
+    ],
+    submit: 'Create card',
+    async work({ title, story, section, type, hours }) {
+      const place = stories.length
+        ? { story }
+        : { section: sections.length ? section : await firstSection(section) };
+      const card = { title, type, hours: hours ? Number(hours) : undefined };
+      const { created } = await changeHierarchy('breakdown', { ...place, cards: [card] });
+      openCard(created[0]);
+    },
+  });
+}
+
+const newCardButton = () =>
+  shortButton(
+    'New card',
+    newCardDialog,
+    innerTier() ? { icon: 'draft', kind: 'quiet' } : { icon: 'plus', title: 'New card (C)' },
+  );
 
 /** Gives a folder of cards the node card that it lacks. */
 function promoteDialog(section, story) {
@@ -179,7 +245,7 @@ function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
     draft: `${node.key} ${dialog.title}`,
     ...dialog,
     ready: !extra,
-    fields: (form) => [extra && field(form, ...extra), agentFields(form)],
+    fields: (form) => [agentNotice(), extra && field(form, ...extra), agentFields(form)],
     async work(values) {
       await startJob(path, { key: node.key, ...body, ...values });
       if (address.card !== node.key) openCard(node.key);
@@ -282,14 +348,15 @@ function nodeChildren(node) {
     'section.part.children',
     h('header', h('h3', 'Cards'), group && progressOf(group.stats)),
     rowList(longList(`below ${node.key}`, children, 38, row), 'Nothing is planned yet.'),
-    h(
-      'div.actions',
-      button(['Ask the agent', icon('down')], null, {
-        icon: 'agent',
-        ...opensMenu(() => agentPlanningEntries(node)),
-      }),
-      button('Add cards', () => addCardsDialog(node), { icon: 'plus' }),
-    ),
+    !awaitsPlanning(node) &&
+      h(
+        'div.actions',
+        button(['Ask the agent', icon('down')], null, {
+          icon: 'agent',
+          ...opensMenu(() => agentPlanningEntries(node)),
+        }),
+        button('Add cards', () => addCardsDialog(node), { icon: 'plus' }),
+      ),
   );
 }
 
@@ -409,7 +476,7 @@ function scopeChange(node) {
   const change = ({ heading, before, after }) =>
     h(
       'div.change',
-      h('h4', withoutEmoji(heading)),
+      h('h4', headingText(heading)),
       onlyIn(before, after).map((text) => h('p.removed', h('span', 'Gone'), h('del', text))),
       onlyIn(after, before).map((text) => h('p.added', h('span', 'New'), h('ins', text))),
       h(
@@ -424,7 +491,7 @@ function scopeChange(node) {
       'header',
       icon('warning'),
       h('h3', 'Changed after it was planned'),
-      record && h('span.faint', dotted(record.by, record.at.slice(0, 10))),
+      record && h('span.faint', dotted(record.by, dayText(record.at, hub.today))),
     ),
     record && [record.sections.map(change), scopeVerdict(node, record)],
   );
@@ -433,7 +500,8 @@ function scopeChange(node) {
 function scopeButtons(node) {
   const keepPlan = async () => {
     await changeHierarchy('scope-keep', { key: node.key });
-    toast(`The plan of ${node.key} stays`);
+    toast(`The plan of ${node.key} stays`, { action: openCardAction(node.key) });
+    if (isOpenCard(node)) showNextWaiting(node);
   };
   const replan = () =>
     nodeJobDialog(
@@ -446,7 +514,7 @@ function scopeButtons(node) {
       },
     );
   return [
-    button('Keep the plan', keepPlan, { icon: 'check' }),
-    button('Plan anew', replan, { icon: 'agent', kind: 'primary' }),
+    button('Keep the plan', keepPlan, { key: 'keep', icon: 'check' }),
+    button('Plan anew', replan, { key: 'replan', icon: 'agent', kind: 'primary' }),
   ];
 }

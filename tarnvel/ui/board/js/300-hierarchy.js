@@ -1,37 +1,92 @@
-// Sections, epics, stories and their cards as an outline: the hierarchy view, and the board's list.
+// The board's list: sections, epics, stories and their cards, which fold at every level.
 
-/**
- * The rows { section | group | card, depth } of a section. With `shown`, only those cards and what holds them;
- * else the cards of the stories whose ids are in `unfolded`.
- */
-function outlineRows(section, { shown, unfolded }) {
+/** In a smaller hub all is open at first, in a larger one the first section with work. */
+const SMALL_HUB = 60;
+
+/** What the person has opened ("+") or closed ("-") in this hub; it outlasts the page. */
+const FOLDS = `folds.${HUB}`;
+const foldsOf = () =>
+  derived('folds', [preference(FOLDS)], () => {
+    const entries = preference(FOLDS).split('\n').filter(Boolean);
+    return new Map(entries.map((entry) => [entry.slice(1), entry[0] === '+']));
+  });
+const setFolds = (folds) =>
+  prefer(FOLDS, [...folds].map(([id, open]) => `${open ? '+' : '-'}${id}`).join('\n'));
+const flipFold = ({ fold, open }) => setFolds(new Map(foldsOf()).set(fold, !open));
+
+const isFinished = ({ total, done }) => total > 0 && done === total;
+const showsFinished = () => Boolean(address.finished || address.status);
+
+/** The rows below a section: { group | card, depth, fold, open }. Only the cards that are `shown`, and what holds them. */
+function rowsBelow(section, { shown, isOpen, filtered }) {
   const { stories, epics } = section.tree;
   const storyRows = (story, depth) => {
     const cards = workByStory()
       .get(story)
-      .filter((card) => !shown || shown.has(card));
-    if (shown && !cards.length) return [];
-    const id = `${section.name}/${story.id}`;
-    const open = shown || unfolded.has(id);
-    const fold = !shown && cards.length > 0 && id;
-    return [
-      { section, group: story, depth, fold },
-      ...(open ? cards.map((card) => ({ card, depth: depth + 1 })) : []),
-    ];
+      .filter((card) => shown.has(card));
+    const done = isFinished(story.stats);
+    if (!cards.length && (filtered || (done && !showsFinished()))) return [];
+    const fold = cards.length > 0 && `${section.name}/${story.id}`;
+    const open = fold && isOpen(fold, hub.work.length <= SMALL_HUB);
+    const below = open ? cards.map((card) => ({ card, depth: depth + 1 })) : [];
+    // Cards without a story need no row above them.
+    return story.id || story.key
+      ? [{ section, group: story, depth, fold, open }, ...below]
+      : cards.map((card) => ({ card, depth }));
   };
   const byEpic = groupBy(stories, (story) => story.epic);
   const epicRows = (epic) => {
-    const below = (byEpic.get(epic.id) ?? []).flatMap((story) => storyRows(story, 1));
-    return shown && !below.length ? [] : [{ section, group: epic, depth: 0 }, ...below];
+    const inside = (byEpic.get(epic.id) ?? []).flatMap((story) => storyRows(story, 1));
+    if (!inside.length && (filtered || (isFinished(epic.stats) && !showsFinished()))) return [];
+    const fold = inside.length > 0 && `${section.name}/epic ${epic.id}`;
+    const open = fold && isOpen(fold, true);
+    return [{ section, group: epic, depth: 0, fold, open }, ...(open ? inside : [])];
   };
   const loose = stories.filter((story) => !epics.some((epic) => epic.id === story.epic));
-  const rows = [...epics.flatMap(epicRows), ...loose.flatMap((story) => storyRows(story, 0))];
-  return shown && !rows.length ? [] : [{ section }, ...rows];
+  return [...epics.flatMap(epicRows), ...loose.flatMap((story) => storyRows(story, 0))];
 }
 
-let unfoldedStories = new Set();
+/** All rows of the list. Finished sections come last, behind one row. */
+function outlineRows() {
+  const cards = filteredCards();
+  const filtered = isFiltered();
+  return derived('outline', [cards, foldsOf(), address.finished, address.status, filtered], () => {
+    const shown = new Set(
+      filtered || showsFinished() ? cards : cards.filter(({ bucket }) => bucket !== 'done'),
+    );
+    const folds = foldsOf();
+    const isOpen = (id, usual) => filtered || (folds.get(id) ?? usual);
+    const [finished, current] = [true, false].map((done) =>
+      hub.sections.filter(({ stats }) => isFinished(stats) === done),
+    );
+    const sectionRows = (section) => {
+      const below = rowsBelow(section, { shown, isOpen, filtered });
+      if (!below.length && filtered) return [];
+      const open = isOpen(section.name, hub.work.length <= SMALL_HUB || section === current[0]);
+      return [{ section, fold: section.name, open }, ...(open ? below : [])];
+    };
+    const rows = current.flatMap(sectionRows);
+    if (!finished.length) return rows;
+    if (filtered) return [...rows, ...finished.flatMap(sectionRows)];
+    const fold = '/finished';
+    const open = isOpen(fold, false);
+    return [
+      ...rows,
+      { finished: finished.length, fold, open },
+      ...(open ? finished.flatMap(sectionRows) : []),
+    ];
+  });
+}
 
-function sectionRow(section) {
+const foldButton = (row, label) =>
+  iconButton(row.open ? 'down' : 'right', label, () => flipFold(row), {
+    'aria-expanded': row.open,
+    'data-fold': true,
+  });
+
+function sectionRow(row) {
+  const { section } = row;
+  const waiting = section.cards.filter((card) => !card.node && card.bucket === 'totest').length;
   const entries = () => [
     hub.hierarchy.toReversed().map(({ type, label }) => ({
       label: `New ${label.toLowerCase()}…`,
@@ -44,17 +99,25 @@ function sectionRow(section) {
   return h(
     'div.row.section-row',
     { key: section.name },
-    h('h2', withoutEmoji(section.title)),
-    h('span.grows.faint', { title: section.next }, section.next && ['Next: ', markdownLine(section.next)]),
+    h(
+      'button.title',
+      { type: 'button', 'aria-expanded': row.open, onclick: () => flipFold(row) },
+      icon(row.open ? 'down' : 'right'),
+      h('h2', withoutEmoji(section.title)),
+    ),
+    h(
+      'span.marks',
+      waiting > 0 && h('span.faint', `${counted(waiting, 'card waits', 'cards wait')} for your review`),
+    ),
     progressOf(section.stats),
-    moreButton(`Actions for ${section.title}`, entries),
+    moreButton(`Actions for ${withoutEmoji(section.title)}`, entries),
   );
 }
 
-function groupRow({ section, group, depth, fold }) {
+function groupRow(row) {
+  const { section, group, depth } = row;
   const node = cardOf(group.key);
-  const open = unfoldedStories.has(fold);
-  const flip = () => toggle((unfoldedStories = new Set(unfoldedStories)), fold);
+  const job = node && workOn(node.key);
   const promote = [
     { label: 'Give it a card of its own…', icon: 'story', run: () => promoteDialog(section, group) },
   ];
@@ -65,12 +128,10 @@ function groupRow({ section, group, depth, fold }) {
       style: `--depth: ${depth}`,
       'data-open': node && node === cardOf(address.card),
     },
-    fold
-      ? iconButton(open ? 'down' : 'right', `Cards of ${group.title}`, flip, { 'aria-expanded': open })
-      : h('span.unfoldable'),
+    row.fold ? foldButton(row, `Cards of ${group.title}`) : h('span.unfoldable'),
     icon(node ? tierIcon(node.type) : 'folder'),
     node ? [h('span.key', node.key), cardTitleLink(node)] : h('span.title', group.title),
-    h('span.marks', phaseBadge(group.phase)),
+    h('span.marks', job && workMark(job), phaseBadge(group.phase)),
     progressOf(group.stats) ?? h('span.progress'),
     group.id || node
       ? moreButton(`Actions for ${node?.key ?? group.title}`, () => (node ? nodeEntries(node) : promote))
@@ -78,35 +139,50 @@ function groupRow({ section, group, depth, fold }) {
   );
 }
 
+const finishedRow = (row) =>
+  h(
+    'div.row.section-row',
+    { key: 'finished' },
+    h(
+      'button.title.faint',
+      { type: 'button', 'aria-expanded': row.open, onclick: () => flipFold(row) },
+      icon(row.open ? 'down' : 'right'),
+      counted(row.finished, 'finished section'),
+    ),
+  );
+
 function outlineRow(row) {
   if (row.card) return cardRow(row.card, row.depth);
-  return row.group ? groupRow(row) : sectionRow(row.section);
+  if (row.group) return groupRow(row);
+  return row.section ? sectionRow(row) : finishedRow(row);
 }
 
-function hierarchyView() {
-  const [outer, inner] = [outerTier(), innerTier()].map((tier) => tier.label.toLowerCase());
-  if (!hub.sections.length) {
-    return emptyState(
-      'tree',
-      'Nothing is planned yet',
-      `Each ${inner} holds one of your requests, and the cards that deliver it. Related ones share one ${outer}.`,
-      newNodeButton('primary'),
-    );
-  }
-  const rows = derived('hierarchy rows', [hub, unfoldedStories], () =>
-    hub.sections.flatMap((section) => outlineRows(section, { unfolded: unfoldedStories })),
-  );
-  const foldable = rows.map((row) => row.fold).filter(Boolean);
-  const foldAll = () => (unfoldedStories = new Set(unfoldedStories.size ? [] : foldable));
-  return [
-    h(
-      'div.toolbar',
-      button(`New ${outer}`, () => newNodeDialog({ type: outerTier().type }), { icon: 'plus' }),
-      button('New section', newSectionDialog, { icon: 'plus' }),
-      h('span.grows'),
-      foldable.length > 0 &&
-        button(unfoldedStories.size ? 'Hide the cards' : 'Show all cards', foldAll, { kind: 'quiet' }),
-    ),
-    h('div.outline.scroller', longList('hierarchy', rows, 38, outlineRow)),
-  ];
+/** What concerns the list as a whole. */
+function outlineMenu() {
+  const setAll = (open) => () => {
+    const ids = hub.sections.flatMap(({ name, tree }) => [
+      name,
+      ...tree.epics.map(({ id }) => `${name}/epic ${id}`),
+      ...tree.stories.map(({ id }) => `${name}/${id}`),
+    ]);
+    setFolds(new Map(ids.map((id) => [id, open])));
+  };
+  const outer = outerTier();
+  return moreButton('The list', () => [
+    {
+      label: 'Finished cards',
+      checked: showsFinished(),
+      run: () => go({ finished: address.finished ? '' : 'shown' }),
+    },
+    { label: 'Open all', icon: 'down', run: setAll(true) },
+    { label: 'Close all', icon: 'right', run: setAll(false) },
+    outer && {
+      label: `New ${outer.label.toLowerCase()}…`,
+      icon: tierIcon(outer.type),
+      run: () => newNodeDialog({ type: outer.type }),
+    },
+    { label: 'New section…', icon: 'plus', run: newSectionDialog },
+  ]);
 }
+
+const outline = () => h('div.outline.scroller', longList('outline', outlineRows(), 37, outlineRow));

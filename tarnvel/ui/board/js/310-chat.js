@@ -11,6 +11,7 @@ function currentChat() {
     ? null
     : served(route`chat/${id}`, {
         ...WHILE_RUNNING,
+        background: true,
         query: (chat) => `?after=${chat?.next ?? 0}`,
         merge: (chat, news) => ({ ...news, events: [...(chat?.events ?? []), ...news.events] }),
       }).data;
@@ -21,7 +22,7 @@ function toggleChat() {
   focusOn(chatOpen ? 'chat-message' : 'chat-button');
 }
 
-function chatEvent({ kind, text, author }) {
+function chatEvent({ kind, text, author, tool }) {
   switch (kind) {
     case 'user':
       return h('div.said', text);
@@ -31,8 +32,10 @@ function chatEvent({ kind, text, author }) {
       return markdown(text);
     case 'error':
       return note('danger', failureText(text));
+    case 'tool':
+      return h('details.aside', h('summary', lineWords(text, tool)), h('code', text.replace(/^▸ /, '')));
     default:
-      return h(kind === 'tool' ? 'p.live' : 'p.aside', withoutEmoji(text));
+      return h('p.aside', withoutEmoji(text));
   }
 }
 
@@ -97,8 +100,17 @@ function chatDrawer() {
           ),
       working &&
         (chat.question
-          ? h('div.working', icon('question'), h('p.live', 'Waiting for your answer'))
-          : h('div.working', icon('busy'), h('p.live', chat.live || 'Working…'))),
+          ? openQuestions()
+              .filter(({ from }) => from === 'Chat')
+              .map(({ run }) =>
+                h(
+                  'div.working',
+                  icon('question'),
+                  h('p.live', 'It asks you something'),
+                  button('Answer', run),
+                ),
+              )
+          : h('div.working', icon('busy'), h('p.live', capital(withoutEmoji(chat.live || 'Working…'))))),
     ),
     formOf(
       '.composer',

@@ -2,41 +2,97 @@
 
 const JOB_STATES = {
   running: ['Running', 'accent', 'busy'],
+  asks: ['Asks you', 'accent', 'question'],
+  asked: ['Asked you', 'accent', 'question'],
   done: ['Done', 'success', 'check'],
   failed: ['Failed', 'danger', 'warning'],
 };
 
+/** What a job's line begins with when somebody should look into it. */
+const WARNING = '⚠';
+
+/** What the agent did, step by step: calls of one kind in a row are one line, the originals a click away. */
+function jobSteps(job, { lines = [], tools = [] }) {
+  const steps = [];
+  lines.forEach((line, i) => {
+    if (line.startsWith(WARNING)) return;
+    const text = lineWords(line, tools[i]);
+    const original = tools[i] && line.replace(/^▸ /, '');
+    if (original && steps.at(-1)?.text === text) steps.at(-1).originals.push(original);
+    else steps.push({ text, originals: original ? [original] : [] });
+  });
+  const step = ({ text, originals }, index) =>
+    originals.length
+      ? h(
+          'details',
+          { key: `${index} ${text}` },
+          h('summary', text, originals.length > 1 && h('span.faint', ` ${originals.length} times`)),
+          originals.map((original) => h('code', original)),
+        )
+      : h('p', text);
+  return (
+    steps.length > 0 &&
+    h(
+      'details.steps-taken',
+      { key: `${isRunning(job)}`, open: isRunning(job) || null },
+      h('summary', isRunning(job) ? 'Its last steps' : 'What it did last'),
+      h('div.lines', steps.map(step)),
+    )
+  );
+}
+
 function jobReport(job) {
-  const { lines = [], summary, error, created = [] } = jobDetail(job);
+  const detail = jobDetail(job);
+  const { lines = [], summary, error, created = [] } = detail;
   const cards = unique([job.key, ...created]).filter(cardOf);
+  const question = allQuestions().find(({ path }) => path === JOB_PATHS[job.table](job));
   return h(
     'div.report.stack',
-    error && note('danger', failureText(error)),
-    lines.filter((line) => line.startsWith('⚠')).map((line) => note('warning', withoutEmoji(line))),
+    question &&
+      note(
+        'accent',
+        h('strong', question.questions[0].question),
+        h(
+          'div.actions',
+          button(question.expired ? 'Answer late' : 'Answer', question.run, { kind: 'primary' }),
+        ),
+      ),
+    error && note('danger', failureText(error), h('div.actions', retryButton(job))),
+    lines.filter((line) => line.startsWith(WARNING)).map((line) => note('warning', withoutEmoji(line))),
+    job.words && job.words !== job.name && h('p.verbatim.faint', job.words),
     summary && markdown(summary),
     cards.length > 0 &&
       h(
         'div.actions',
         cards.map((key) =>
-          h('a.chip', { href: cardLink(key) }, h('span.key', key), h('span', cardOf(key).task)),
+          h(
+            'a.chip',
+            { href: cardLink(key) },
+            icon(cardIcon(cardOf(key))),
+            h('span.key', key),
+            h('span', cardOf(key).task),
+          ),
         ),
       ),
-    lines.length > 0 &&
-      h(
-        'div.lines',
-        lines.map((line) => h('p', line)),
-      ),
+    jobSteps(job, detail),
     !error &&
       !summary &&
       !lines.length &&
-      h('p.faint', isRunning(job) ? 'Starting…' : 'It had nothing to tell.'),
+      h('p.faint', isRunning(job) ? 'At work…' : 'It had nothing to tell.'),
   );
+}
+
+/** When a job began: "22:35", and the day before that when it is another one. */
+function momentText(seconds) {
+  const moment = new Date(seconds * 1000).toLocaleString('sv');
+  const day = dayText(moment);
+  return dotted(day !== 'today' && day, moment.slice(11, 16));
 }
 
 function jobRow(job, index) {
   const open = address.job ? address.job === job.id : index === 0;
-  const [state, tone, picture] = JOB_STATES[job.status] ?? [capital(job.status)];
-  const started = new Date(job.started * 1000).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+  const asking = job.asks && (isRunning(job) ? 'asks' : 'asked');
+  const [state, tone, picture] = JOB_STATES[asking || job.status] ?? [capital(job.status)];
   return h(
     'div.job',
     { key: `${job.table} ${job.id}` },
@@ -44,16 +100,15 @@ function jobRow(job, index) {
       'a.row',
       { href: linkTo({ job: open ? 'none' : job.id }), 'aria-expanded': open },
       icon(open ? 'down' : 'right'),
-      h('strong.grows', jobTitle(job)),
-      h('span.faint', started),
-      h('span.clock', jobTime(job)),
+      h('span.grows', h('strong', jobTitle(job)), h('span.faint', cardOf(job.key)?.task)),
+      h('span.time.faint', dotted(momentText(job.started), jobTime(job))),
       badge(state, tone, picture),
     ),
     open && jobReport(job),
   );
 }
 
-function integrationBlock({ workdir, prompt, claudeFound, installHint }) {
+function integrationBlock({ workdir, prompt, installHint }) {
   const form = keptForm('verify');
   const verify = async (values) => (values.result = await post('verify-runner'));
   const { result } = form.values;
@@ -61,7 +116,7 @@ function integrationBlock({ workdir, prompt, claudeFound, installHint }) {
     h('div.row', h('span.name', label), h('code.grows.wraps', text), copyButton(text, label.toLowerCase()));
   return block(
     {
-      title: 'In your own terminal',
+      title: 'For developers: in a terminal',
       hint: 'Start your coding agent in this folder, and give it the first prompt.',
       actions: workButton(form, 'Test the agent', verify),
     },
@@ -71,8 +126,9 @@ function integrationBlock({ workdir, prompt, claudeFound, installHint }) {
         'success',
         dotted('The agent answers', result.version && `version ${result.version}`, result.path),
       ),
-    (result ? !result.ok : !claudeFound) &&
-      note('warning', h('strong', 'No agent was found on this machine.'), h('p', markdownLine(installHint))),
+    result &&
+      !result.ok &&
+      note('warning', h('strong', 'No agent was found on this computer.'), h('p', markdownLine(installHint))),
     h('div.rows', copyable('Folder', workdir), copyable('First prompt', prompt)),
   );
 }
@@ -80,28 +136,38 @@ function integrationBlock({ workdir, prompt, claudeFound, installHint }) {
 function agentView() {
   const form = keptForm('agent', { message: '' });
   const start = async ({ message }) => {
-    const { job } = await startJob('jobs', { message });
+    const { job, mode } = await startJob('jobs', { message }, { quiet: true });
+    form.fallback = FALLBACKS[mode];
     form.values.message = form.values.message.replace(message, '');
     go({ job }, { replace: true });
   };
+  const busy = hubJobs().some((job) => job.table === 'agent' && isRunning(job));
   return sheet(
     block(
       {
         title: 'Ask the agent',
         hint: 'It may change code and cards. It can neither accept a card nor change a request.',
+        actions: agentNotice(firstAgent()),
       },
       formOf(
         '.stack',
         form,
         start,
         control(form.values, 'message', {
+          id: `${form.id}-message`,
           rows: 3,
           required: true,
           'aria-label': 'Request to the agent',
           placeholder: 'Take the next card that is ready, and tell me what you did.',
         }),
+        form.fallback && note('accent', form.fallback),
+        refusalOf(form, 'message'),
         refusalOf(form),
-        h('div.actions', submitButton(form, 'Start', { icon: 'agent' })),
+        h(
+          'div.actions',
+          submitButton(form, 'Start', { icon: 'agent', disabled: busy }),
+          busy && h('span.faint', 'One request at a time. You can write the next one already.'),
+        ),
       ),
     ),
     block(

@@ -52,8 +52,10 @@ function plannedCardRow(card, ...actions) {
   );
 }
 
+const planning = () => served('discover', WHILE_RUNNING);
+
 function proposedPlan() {
-  const proposal = served('discover', WHILE_RUNNING).data?.proposal;
+  const proposal = planning().data?.proposal;
   return proposal?.status === 'proposed' ? proposal : null;
 }
 
@@ -87,6 +89,16 @@ function plannedSection(sections, section) {
   );
 }
 
+function discardPlanDialog() {
+  openDialog({
+    title: 'Discard this plan?',
+    text: 'Its cards are not created. Your own words are kept.',
+    submit: 'Discard',
+    danger: true,
+    work: () => post('plan/discard'),
+  });
+}
+
 function planEditor(proposal) {
   const editable = (section) => ({
     ...section,
@@ -109,25 +121,29 @@ function planEditor(proposal) {
         skipped.length && `${skipped.length} existed already`,
       ),
     );
+    forget('form discover');
     go({ view: '' });
   };
-  return block(
-    {
-      title: 'The proposed plan',
-      hint: 'Rename, untick or move what you like. Nothing is created until you approve.',
-    },
-    formOf(
-      '.stack',
-      form,
-      approve,
-      proposal.mode === 'seed' && note('accent', FALLBACKS.seed),
-      sections.map((section) => plannedSection(sections, section)),
-      refusalOf(form),
-      h(
-        'div.actions',
-        submitButton(form, `Approve and create ${counted(all.filter((card) => card.chosen).length, 'card')}`),
-        button('Discard', () => post('plan/discard'), { kind: 'quiet' }),
+  const chosen = all.filter((card) => card.chosen);
+  const hours = isTimed() && chosen.reduce((sum, card) => sum + (Number(card.hours) || 0), 0);
+  return formOf(
+    '.decides',
+    form,
+    approve,
+    sheet(
+      block(
+        { title: 'The proposed plan', hint: 'Rename, untick or move what you like.' },
+        proposal.requirement &&
+          h('details.asked-for', h('summary', 'What you asked for'), h('p.verbatim', proposal.requirement)),
+        proposal.mode === 'seed' && note('accent', FALLBACKS.seed),
+        sections.map((section) => plannedSection(sections, section)),
       ),
+    ),
+    decisionFooter(
+      dotted('Nothing is created before you decide', hours > 0 && hoursText(hours)),
+      refusalOf(form),
+      button('Discard', discardPlanDialog),
+      submitButton(form, `Create ${counted(chosen.length, 'card')}`, { icon: 'check' }),
     ),
   );
 }
@@ -153,6 +169,7 @@ function addToSectionDialog(section) {
     wide: true,
     values: { requirement: '', attachments: [] },
     fields: (form) => [
+      agentNotice(),
       requirementFields(form, 'Describe it, or write a list: one line a card.'),
       agentFields(form),
     ],
@@ -161,15 +178,63 @@ function addToSectionDialog(section) {
   });
 }
 
+/** What is to be planned: at first the words of the set-up, then what was typed; null until they have come. */
+function planForm() {
+  const { data } = planning();
+  return (
+    data &&
+    keptForm('discover', {
+      requirement: data.requirement ?? '',
+      attachments: [...(data.attachments ?? [])],
+      text_only: false,
+    })
+  );
+}
+
+/** What planning is without an agent. */
+const LIST_PLAN = 'Make a card of each line';
+
+async function startPlan(values) {
+  await startJob('discover', values);
+  go({ view: 'plan' });
+}
+
+function planRequest(form) {
+  return block(
+    {
+      title: 'Plan the project',
+      hint: 'Say what you want. The agent proposes sections and cards, and you decide.',
+      actions: agentNotice(),
+    },
+    formOf(
+      '.stack',
+      form,
+      startPlan,
+      requirementFields(form, 'Who is it for, what must it do, what matters most?'),
+      foundAgents()?.length > 0 &&
+        field(form, 'text_only', 'Plan from these words and files alone, without reading the code', {
+          type: 'checkbox',
+        }),
+      refusalOf(form),
+      h(
+        'div.actions',
+        submitButton(form, foundAgents()?.length === 0 ? LIST_PLAN : 'Propose a plan', { icon: 'plan' }),
+        foundAgents()?.length > 0 && agentPicker(),
+      ),
+    ),
+  );
+}
+
 function planView() {
   const proposal = proposedPlan();
+  if (proposal) return planEditor(proposal);
   const job = latestJob('discover');
-  const form = keptForm('discover', { requirement: '', attachments: [], text_only: false });
+  const form = planForm();
   const sectionLine = (section) =>
     h(
       'div.row',
       { key: section.name },
-      h('strong.grows', withoutEmoji(section.title)),
+      h('span.grows', withoutEmoji(section.title)),
       h('span.faint', counted(section.stats.total, 'card')),
       button('Add cards', () => addToSectionDialog(section), {
         icon: 'plus',
@@ -178,31 +243,22 @@ function planView() {
       }),
     );
   return sheet(
-    jobProgress(job),
-    proposal
-      ? planEditor(proposal)
-      : !isRunning(job) &&
-          block(
-            {
-              title: 'Plan the project',
-              hint: 'Describe what you want. The agent proposes sections and cards, and you decide.',
-            },
-            formOf(
-              '.stack',
-              form,
-              (values) => startJob('discover', values),
-              requirementFields(form, 'Who is it for, what must it do, what matters most?'),
-              field(form, 'text_only', 'Plan from these words and files alone, without reading the code', {
-                type: 'checkbox',
-              }),
-              refusalOf(form),
-              h('div.actions', submitButton(form, 'Propose a plan', { icon: 'agent' }), agentPicker()),
-            ),
-          ),
-    block(
-      { title: 'Add to one section', hint: 'For a smaller piece of work that needs no new plan.' },
-      jobProgress(latestJob('addcards')),
-      rowList(hub.sections.map(sectionLine), 'There are no sections yet.'),
-    ),
+    isRunning(job)
+      ? block(
+          {
+            title: 'The agent draws up a plan',
+            hint: 'You can leave this page. The plan waits for you on the board.',
+          },
+          jobProgress(job),
+          jobSteps(job, jobDetail(job)),
+        )
+      : jobProgress(job),
+    !isRunning(job) && (form ? planRequest(form) : loaded(planning())),
+    hub.sections.length > 0 &&
+      block(
+        { title: 'Add to one section', hint: 'For a smaller piece of work that needs no new plan.' },
+        jobProgress(latestJob('addcards')),
+        rowList(hub.sections.map(sectionLine)),
+      ),
   );
 }

@@ -2,7 +2,7 @@
 
 const KNOWLEDGE_TABS = [
   ['pages', 'Pages', 'book'],
-  ['material', 'Material', 'folder'],
+  ['material', 'Material and files', 'folder'],
 ];
 const SOURCE_KINDS = ['docs', 'requirements', 'notes', 'design', 'other'];
 const PAGE_STATES = {
@@ -23,7 +23,11 @@ function buildKnowledgeDialog({ status }) {
     title: first ? 'Build the knowledge base' : 'Update the knowledge base',
     text: 'The agent reads your material and the code, and writes the pages that every later agent starts from.',
     values: { mode: first ? 'create' : 'incremental' },
-    fields: (form) => [!first && field(form, 'mode', 'What it reads', { options: modes }), agentFields(form)],
+    fields: (form) => [
+      agentNotice(),
+      !first && field(form, 'mode', 'What it reads', { options: modes }),
+      agentFields(form),
+    ],
     ready: true,
     submit: 'Start',
     work: (values) => startJob('knowledge', values),
@@ -35,6 +39,7 @@ function ingestDialog({ conventions }) {
     title: 'Work the new material in',
     values: { note: '', ...Object.fromEntries(conventions.map(({ id, used }) => [id, used])) },
     fields: (form) => [
+      agentNotice(),
       field(form, 'note', 'Anything the agent should know about it?', { rows: 3 }),
       conventions.map(({ id }) => field(form, id, `Follow the house rules in ${id}`, { type: 'checkbox' })),
       agentFields(form),
@@ -111,18 +116,57 @@ function waitingMaterial({ pending, init }) {
   );
 }
 
+const kindBadge = (kind) => kind && kind !== 'other' && badge(capital(kind));
+
+/** Everything that agents can read: what the person gave, and the code. Folders open in place. */
 function materialTab(data) {
-  const row = (picture, name, rel, { note: words, kind }, missing) =>
+  if (address.root) return filesPage();
+  const place = (root, picture, name, about) =>
+    h(
+      'a.row',
+      { key: root, href: linkTo({ root, path: '' }) },
+      icon(picture),
+      h('span.grows', name, about && h('span.faint', about)),
+      icon('right'),
+    );
+  const removeButton = (name, rel) =>
+    iconButton('trash', `Remove ${name}`, () => removeSourceDialog(name, rel));
+  const folder = ({ id, root, note: words, kind }) =>
+    h(
+      'div.row',
+      { key: id },
+      icon('folder'),
+      h(
+        'span.grows',
+        { title: root },
+        h('a.title', { href: linkTo({ root: `dir:${id}`, path: '' }) }, baseName(root)),
+        h('span.faint', words),
+      ),
+      kindBadge(kind),
+      removeButton(baseName(root), `dir:${id}`),
+    );
+  const file = ({ rel, note: words, kind, exists }) =>
     h(
       'div.row',
       { key: rel },
-      icon(picture),
-      h('span.grows', { title: rel }, name, h('span.faint', words)),
-      missing && badge('Missing', 'danger'),
-      kind && badge(capital(kind)),
-      iconButton('trash', `Remove ${name}`, () => removeSourceDialog(name, rel)),
+      icon('file'),
+      h(
+        'span.grows',
+        { title: rel },
+        h(
+          'span.title',
+          exists && rel.startsWith(STORED_FILES)
+            ? outsideLink(storedFileUrl(rel), baseName(rel))
+            : baseName(rel),
+        ),
+        h('span.faint', words),
+      ),
+      !exists && badge('Missing', 'danger'),
+      kindBadge(kind),
+      removeButton(baseName(rel), rel),
     );
   const files = data.sources.filter((source) => !source.dir_root);
+  const given = [...data.roots.map(folder), ...longList('sources', files, 42, file)];
   return sheet(
     waitingMaterial(data),
     block(
@@ -131,15 +175,14 @@ function materialTab(data) {
         hint: 'Requirements, notes, designs: what the agent should know about the project.',
         actions: [uploadButton(), button('Add by path', addSourceDialog, { icon: 'plus' })],
       },
-      rowList(
-        [
-          ...data.roots.map((root) => row('folder', baseName(root.root), `dir:${root.id}`, root)),
-          ...longList('sources', files, 42, (file) =>
-            row('file', baseName(file.rel), file.rel, file, !file.exists),
-          ),
-        ],
-        'No material yet. Upload what you have, however rough.',
-      ),
+      rowList(given, 'No material yet. Upload what you have, however rough.'),
+    ),
+    block(
+      { title: 'Files', hint: 'Look into the code and into all that was uploaded.' },
+      rowList([
+        ...hub.repos.map((id) => place(`repo:${id}`, 'folder', id, 'Code')),
+        place('sources', 'upload', 'Uploaded files'),
+      ]),
     ),
   );
 }
@@ -160,7 +203,7 @@ function docsTree(nodes, view, depth = 0) {
       'a.row',
       { key: node.path, style, href: linkTo({ doc: node.path }), 'aria-current': node.path === view.current },
       icon('file'),
-      h('span.grows', baseName(node.path)),
+      h('span.grows', { title: node.path }, node.title ?? baseName(node.path)),
       view.pageOf(node.path)?.status === 'new' && badge('New', 'accent'),
       large ? badge(`${sizeText(node.size)}, large`, 'warning') : h('span.faint', sizeText(node.size)),
     );

@@ -126,8 +126,9 @@ function uploadDialog(files, { dir = '', uploaded }) {
 const uploadButton = (options = {}) =>
   fileButton('Upload', (files) => uploadDialog(files, options), { icon: 'upload' });
 
-function filesView() {
-  const place = { root: address.root ?? 'sources', path: address.path ?? '' };
+/** One place of the hub's files, as the address names it. */
+function filesPage() {
+  const place = { root: address.root, path: address.path ?? '' };
   const row = ({ name, rel, kind, bytes }) =>
     h(
       'div.row',
@@ -138,12 +139,9 @@ function filesView() {
       h('span.size.faint', sizeText(bytes)),
     );
   return sheet(
+    h('a.return', { href: linkTo({ root: '', path: '' }) }, icon('left'), 'All material'),
     block(
-      {
-        title: 'Files',
-        hint: 'What was uploaded to the hub, and the folders and repositories that it knows.',
-        actions: uploadButton({ dir: place.root === 'sources' ? place.path : '' }),
-      },
+      { title: 'Files', actions: uploadButton({ dir: place.root === 'sources' ? place.path : '' }) },
       fileBrowser(place, go, row),
     ),
   );

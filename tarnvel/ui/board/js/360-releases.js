@@ -37,9 +37,10 @@ function releaseRows(rows, edit) {
       h(
         'span.grows',
         h('a.title', { href: cardLink(row.key) }, row.task),
-        h('span.faint', row.included ? row.story : row.exclude_reason),
+        h('span.faint', row.included ? capital(row.left_out || row.story || '') : row.exclude_reason),
       ),
-      row.bucket !== 'done' && row.status && badge(row.status, 'warning'),
+      row.bucket !== 'done' && row.status && !row.left_out && badge(row.status, 'warning'),
+      row.included && row.left_out && badge('Stays out', 'warning'),
       choice(row, 'kind', row.change_kind, 'Kind of change', changeKindChoices()),
       choice(row, 'user_facing', row.user_facing, 'Visibility', [
         ['yes', 'Users notice it'],
@@ -107,12 +108,13 @@ function newRelease({ period, releases }) {
       (key) => (form.values.named = unique([...rows.map((row) => row.key), key]).join(', ')),
     ),
   ];
-  return sheet(
-    allReleasesLink(),
-    formOf(
-      '.parts',
-      form,
-      write,
+  const count = preview.data?.rows.filter((row) => !leftOut.has(row.key)).length;
+  return formOf(
+    '.decides',
+    form,
+    write,
+    sheet(
+      allReleasesLink(),
       block(
         { title: 'New release' },
         fieldRow(
@@ -131,8 +133,14 @@ function newRelease({ period, releases }) {
         ),
         loaded(preview, cards),
       ),
+    ),
+    decisionFooter(
+      count === undefined
+        ? ''
+        : `${counted(count, 'card')}. You review the note before anything is published.`,
       refusalOf(form),
-      h('div.actions', submitButton(form, 'Write the release note', { icon: 'agent' }), agentPicker()),
+      agentPicker(),
+      submitButton(form, 'Write the release note', { icon: 'agent' }),
     ),
   );
 }
@@ -157,71 +165,125 @@ function guideChapters(card) {
   });
 }
 
+/** Tag → what the server said about sharing the published release; it stays on the screen with the release. */
+const shareTrouble = new Map();
+
+/** Those that the note may announce, but that publishing leaves out: in review again, for instance. */
+const leftOutRows = (release) => release.rows.filter((row) => row.included && row.left_out);
+
+const leftOutText = ({ key, left_out: reason }) => `${key} (${reason})`;
+
 function publishDialog(release, isNote) {
+  const left = isNote ? leftOutRows(release) : [];
   openDialog({
     title: isNote ? `Publish ${release.tag}?` : `Publish the guide of ${release.tag}?`,
     text: isNote
-      ? 'Its cards are stamped as released, and the release cannot be changed any more. The change is committed and pushed.'
-      : 'Its chapters take the place of those in the living guide. The change is committed and pushed.',
+      ? 'Its cards are marked as released, and the release cannot be changed any more.'
+      : 'Its chapters take the place of those in the living guide.',
     values: { deploy_date: release.deploy_date ?? hub.today },
-    fields: isNote && ((form) => field(form, 'deploy_date', 'Goes live on', { type: 'date' })),
+    fields:
+      isNote &&
+      ((form) => [
+        left.length > 0 &&
+          note(
+            'warning',
+            h(
+              'strong',
+              `${counted(left.length, 'card stays', 'cards stay')} out. The note may still announce ${left.length === 1 ? 'it' : 'them'}.`,
+            ),
+            left.map((row) => h('p', `${row.key} ${row.task} (${row.left_out})`)),
+          ),
+        field(form, 'deploy_date', 'Goes live on', { type: 'date' }),
+      ]),
+    ready: !left.length,
     submit: 'Publish',
     async work(values) {
       const { published, push } = await post(
         route`release/${release.tag}/${isNote ? 'publish' : 'publish-guide'}`,
         values,
       );
-      toast(dotted(published ? 'Published' : 'Nothing new to publish', push));
+      shareTrouble.set(release.tag, push);
+      toast(published ? 'Published' : 'Nothing new to publish');
     },
   });
 }
 
-/** The note or the guide, with the step that comes next. */
-function releaseOutput(release, { id, label, note: about }) {
+/** The note or the guide: its draft card, how far it is, and what can be done with it. */
+function outputState(release, { id, label, note: about }) {
   const isNote = id === 'release-note';
   const draft = isNote ? release.note : release.guide;
   const job = draft && latestJob('release', draft.key);
   const frozen = isNote && release.status === 'published';
-  const published = isNote ? frozen : cardOf(draft?.key)?.documentedIn.includes(release.tag);
-  const name = withoutEmoji(label);
+  const published = isNote ? frozen : Boolean(cardOf(draft?.key)?.documentedIn.includes(release.tag));
+  const name = withoutEmoji(label).toLowerCase();
   const write = () =>
     openDialog({
-      title: `Write the ${name.toLowerCase()}`,
+      title: `Write the ${name}`,
       text: 'The agent drafts it from the cards of this release. You review it like any other card.',
-      fields: agentFields,
+      fields: (form) => [agentNotice(), agentFields(form)],
       ready: true,
       submit: 'Start',
       work: () => startJob(route`release/${release.tag}/write`, { output: id }),
     });
   const writable = !frozen && !isRunning(job) && (!draft || ['todo', 'revise'].includes(draft.bucket));
+  const publishable = !frozen && draft?.bucket === 'done';
+  const publish = () => publishDialog(release, isNote);
+  return { isNote, name, about, draft, job, published, write, writable, publish, publishable };
+}
+
+function releaseOutput(output) {
+  const { name, about, draft, job, published, write, writable, publish, publishable } = output;
   const progress = jobProgress(job);
   return h(
     'div.job',
-    { key: id, role: 'group', 'aria-label': name },
+    { key: name, role: 'group', 'aria-label': capital(name) },
     h(
       'div.row',
       icon(draft?.bucket ?? 'draft'),
       h(
         'span.grows',
-        h('strong', name),
+        h('strong', capital(name)),
         h('span.faint', published ? 'Published' : (draft?.status ?? capital(about))),
       ),
-      draft &&
-        button(draft.bucket === 'totest' ? 'Review' : 'Open', () => openCard(draft.key), {
-          kind: draft.bucket === 'totest' ? 'primary' : null,
-        }),
-      writable && button(draft ? 'Write again' : 'Write', write, { icon: 'agent' }),
-      !frozen &&
-        draft?.bucket === 'done' &&
-        button(published ? 'Publish again' : 'Publish', () => publishDialog(release, isNote), {
-          kind: published ? null : 'primary',
-        }),
+      writable && button(draft ? 'Write again' : 'Write', write, { icon: 'agent', kind: 'quiet' }),
+      published && publishable && button('Publish again', publish, { kind: 'quiet' }),
+      draft && button('Open', () => openCard(draft.key), { 'aria-label': `Open the ${name}` }),
     ),
     progress && h('div.report', progress),
   );
 }
 
-function savedRelease(release, outputs) {
+/** The one step that brings the release on. */
+function releaseDecision(release, outputs) {
+  const [next] = outputs.filter(({ published, job }) => !published && !isRunning(job));
+  if (!next || outputs.some(({ job }) => isRunning(job))) return null;
+  const { isNote, name, draft, write, publish, publishable } = next;
+  if (publishable) {
+    const left = isNote ? leftOutRows(release) : [];
+    return decisionFooter(
+      left.length
+        ? `${counted(left.length, 'card stays', 'cards stay')} out: ${left.map(leftOutText).join(', ')}`
+        : `You have accepted the ${name}.`,
+      button(isNote ? 'Publish' : 'Publish the guide', publish, { icon: 'check', kind: 'primary' }),
+    );
+  }
+  if (draft?.bucket === 'totest') {
+    return decisionFooter(
+      `The ${name} is written. Read it before it is published.`,
+      button('Review', () => openCard(draft.key), { icon: 'totest', kind: 'primary' }),
+    );
+  }
+  return (
+    isNote &&
+    decisionFooter(
+      'The agent writes what changed, from these cards.',
+      button(`Write the ${name}`, write, { icon: 'agent', kind: 'primary' }),
+    )
+  );
+}
+
+function savedRelease(release, enabled) {
+  const outputs = enabled.filter((output) => output.enabled).map((output) => outputState(release, output));
   const open = release.status !== 'published';
   const change = (changes) => post('release/scope', { tag: release.tag, ...changes });
   const leaveOut = ({ key }) =>
@@ -259,7 +321,9 @@ function savedRelease(release, outputs) {
         return change({ add: [card.key] });
       },
     });
-  return [
+  const trouble = shareTrouble.get(release.tag);
+  const blocks = [
+    trouble && note('warning', capital(trouble)),
     block(
       {
         title: release.title,
@@ -271,7 +335,7 @@ function savedRelease(release, outputs) {
         ),
         actions: [releaseBadge(release.status), open && button('Edit', details, { icon: 'edit' })],
       },
-      rowList(outputs.filter((output) => output.enabled).map((output) => releaseOutput(release, output))),
+      rowList(outputs.map(releaseOutput)),
     ),
     block(
       {
@@ -282,6 +346,7 @@ function savedRelease(release, outputs) {
       open && undatedRows(release.undated, (key) => change({ add: [key] })),
     ),
   ];
+  return [sheet(allReleasesLink(), blocks), releaseDecision(release, outputs)];
 }
 
 function releaseHits(words) {
@@ -341,12 +406,11 @@ function releasesView() {
   return loaded(served('release'), (index) => {
     if (tag === NEW_RELEASE) return newRelease(index);
     const listed = index.releases.find((release) => release.tag === tag);
-    if (listed?.status === 'published')
-      return sheet(allReleasesLink(), savedRelease(publishedRelease(listed), index.outputs));
-    return sheet(
-      allReleasesLink(),
-      loaded(served('release/scope', { body: { tag } }), (release) => savedRelease(release, index.outputs)),
-    );
+    if (listed?.status === 'published') return savedRelease(publishedRelease(listed), index.outputs);
+    const saved = served('release/scope', { body: { tag } });
+    return saved.data
+      ? loaded(saved, (release) => savedRelease(release, index.outputs))
+      : sheet(allReleasesLink(), loaded(saved));
   });
 }
 
@@ -358,6 +422,7 @@ function publishedRelease(release) {
     const decided = release.decisions[key] ?? {};
     return {
       ...card,
+      story: hub.storyOf.get(card.key)?.title,
       key,
       included: !leftOut.includes(key),
       change_kind: decided.kind ?? card.changeClass,

@@ -7,13 +7,32 @@ const SETTINGS_TABS = [
   ['labels', 'Labels'],
   ['rules', 'Rules'],
 ];
-const IDES = [
-  ['vscode', 'Visual Studio Code'],
-  ['cursor', 'Cursor'],
-  ['windsurf', 'Windsurf'],
-  ['rider', 'Rider'],
-  ['intellij', 'IntelliJ IDEA'],
-  ['pycharm', 'PyCharm'],
+/** The site's search knows these codes. */
+const LANGUAGES = [
+  ['', 'That of the requests'],
+  ['en', 'English'],
+  ['de', 'Deutsch'],
+  ['fr', 'Français'],
+  ['es', 'Español'],
+  ['it', 'Italiano'],
+  ['pt', 'Português'],
+  ['nl', 'Nederlands'],
+  ['da', 'Dansk'],
+  ['sv', 'Svenska'],
+  ['no', 'Norsk'],
+  ['fi', 'Suomi'],
+  ['pl', 'Polski'],
+  ['cs', 'Čeština'],
+  ['hu', 'Magyar'],
+  ['ro', 'Română'],
+  ['tr', 'Türkçe'],
+  ['ru', 'Русский'],
+  ['uk', 'Українська'],
+  ['ar', 'العربية'],
+  ['hi', 'हिन्दी'],
+  ['ja', '日本語'],
+  ['ko', '한국어'],
+  ['zh', '中文'],
 ];
 
 function newSectionDialog() {
@@ -54,8 +73,12 @@ function settingLine(path, name, label, current, options) {
   );
 }
 
-function ideBlock() {
-  const form = keptForm('ide', { ide: preference('ide') || IDES[0][0] });
+/** Only with the editors that are on this computer. */
+function ideBlock({ ides = [] }) {
+  if (!ides.length) return null;
+  const choices = ides.map(({ id, label }) => [id, label]);
+  const known = choices.some(([id]) => id === preference('ide'));
+  const form = keptForm('ide', { ide: known ? preference('ide') : choices[0][0] });
   const write = (open) => async (values) => {
     prefer('ide', values.ide);
     values.result = await post('workspace', { ide: values.ide, open });
@@ -68,7 +91,7 @@ function ideBlock() {
     },
     h(
       'div.actions',
-      control(form.values, 'ide', { 'aria-label': 'Editor', options: IDES }),
+      control(form.values, 'ide', { 'aria-label': 'Editor', options: choices }),
       workButton(form, 'Open', write(true)),
       workButton(form, 'Only write the file', write(false), { kind: 'quiet' }),
     ),
@@ -103,6 +126,10 @@ function projectTab() {
           type: 'date',
           hint: 'The forecast counts towards it.',
         }),
+        settingLine('projectcode', 'language', 'Language', hub.project.language, {
+          options: LANGUAGES,
+          hint: 'Agents write in it.',
+        }),
       ),
     ),
     block(
@@ -113,7 +140,7 @@ function projectTab() {
       },
       rowList(hub.sections.map(row), 'There are no sections yet.'),
     ),
-    ideBlock(),
+    loaded(served('integration', { every: POLL_MS.seldom }), ideBlock),
   ];
 }
 
@@ -280,10 +307,13 @@ function rulesTab({ levels }) {
 function settingsView() {
   const content = {
     project: projectTab,
-    workflow: () => loaded(served('workflow'), workflowTab),
     types: () => loaded(served('task-types'), typesTab),
     labels: () => loaded(served('labels'), labelsTab),
     rules: () => loaded(served('rules'), rulesTab),
   };
-  return [h('div.toolbar', tabs('tab', SETTINGS_TABS)), sheet(content[chosenTab('tab', SETTINGS_TABS)]())];
+  const tab = chosenTab('tab', SETTINGS_TABS);
+  return [
+    h('div.toolbar', tabs('tab', SETTINGS_TABS)),
+    tab === 'workflow' ? loaded(served('workflow'), workflowTab) : sheet(content[tab]()),
+  ];
 }

@@ -83,7 +83,7 @@ function statusLine(model, rows, row) {
     cell('stage', 'Meaning', { options: Object.entries(STAGE_NAMES) }),
     cell('progress', 'Progress', { type: 'number', min: 0, max: 100 }),
     cell('wip', 'Limit', { type: 'number', min: 1, placeholder: '—' }),
-    cell('aliases', 'Other names'),
+    cell('aliases', 'Other names', { placeholder: '—' }),
     h('td.faint', count),
     h('td', moreButton(`Actions for ${row.name}`, entries)),
   );
@@ -154,8 +154,10 @@ function workflowTab(model) {
     toast('This workflow can be saved');
   };
   const add = () => {
-    rows.push({ name: '', stage: 'inprog', progress: 50, aliases: '', next: null });
-    focusOn(`${keyOfRow(rows.at(-1))}-name`);
+    const row = { name: '', stage: 'inprog', progress: 50, aliases: '', next: null };
+    const finished = rows.findIndex(({ stage }) => stage === 'done');
+    rows.splice(finished < 0 ? rows.length : finished, 0, row);
+    focusOn(`${keyOfRow(row)}-name`);
   };
   const presets = () =>
     model.presets.map((preset) => ({
@@ -173,43 +175,40 @@ function workflowTab(model) {
       ),
     );
   const inUse = form.refusal?.reply.inUse;
-  return [
-    formOf(
-      '.parts',
-      form,
-      save,
-      block(
-        {
-          title: 'Statuses',
-          hint: 'The lanes of the board, from left to right.',
-          actions: [
-            model.presets.length > 0 && button(['Take a preset', icon('down')], null, opensMenu(presets)),
-            button('New status', add, { icon: 'plus' }),
-          ],
-        },
-        table(
-          ['', 'Name', 'Meaning', 'Progress, %', 'Limit', 'Other names', 'Cards', ''],
-          rows.map((row) => statusLine(model, rows, row)),
-        ),
-      ),
+  const statuses = block(
+    {
+      title: 'Statuses',
+      hint: 'The lanes of the board, from left to right.',
+      actions: [
+        model.presets.length > 0 && button(['Take a preset', icon('down')], null, opensMenu(presets)),
+        button('New status', add, { icon: 'plus' }),
+      ],
+    },
+    table(
+      ['', 'Name', 'Meaning', 'Progress, %', 'Limit', 'Other names', 'Cards', ''],
+      rows.map((row) => statusLine(model, rows, row)),
+    ),
+    inUse && rowList(strays(inUse)),
+  );
+  return formOf(
+    '.decides',
+    form,
+    save,
+    sheet(
+      statuses,
       block(
         { title: 'Allowed moves', hint: 'Untick a move to forbid it on the board.' },
         transitionTable(rows),
       ),
-      changed &&
-        h(
-          'div.unsaved.stack',
-          refusalOf(form),
-          inUse && rowList(strays(inUse)),
-          h(
-            'div.actions',
-            submitButton(form, 'Save the workflow'),
-            workButton(form, 'Check', check),
-            button('Undo my changes', reset, { kind: 'quiet' }),
-          ),
-        ),
+      Object.keys(model.unlisted).length > 0 &&
+        block({ title: 'On cards, but no status of this hub' }, rowList(strays(model.unlisted))),
     ),
-    Object.keys(model.unlisted).length > 0 &&
-      block({ title: 'On cards, but no status of this hub' }, rowList(strays(model.unlisted))),
-  ];
+    changed &&
+      decisionFooter(
+        refusalOf(form) ?? 'Nothing is changed before you save.',
+        button('Undo my changes', reset, { kind: 'quiet' }),
+        workButton(form, 'Check', check),
+        submitButton(form, 'Save the workflow'),
+      ),
+  );
 }

@@ -2,8 +2,14 @@
 
 const hubUrl = (guid) => route`/hub/${guid}`;
 
+/** A wizard that has made its hub begins anew; one that was left goes on where it was. */
+function openWizard() {
+  if (keep('wizard', newWizard).made) for (const state of ['wizard', 'form wizard']) forget(state);
+  go({ view: 'new' });
+}
+
 function hubList({ hubs }) {
-  const create = button('New hub', () => go({ view: 'new' }), { icon: 'plus', kind: 'primary' });
+  const create = button('New hub', openWizard, { icon: 'plus', kind: 'primary' });
   if (!hubs.length) {
     return emptyState(
       'board',
@@ -48,7 +54,7 @@ function workStep(form, missions) {
             checked: values.pack === id,
             onchange: () => Object.assign(values, { pack: id, business: {} }),
           }),
-          h('span', h('strong', name, badge(domain)), h('span.faint', description)),
+          h('span', h('strong', name, domain !== name && badge(domain)), h('span.faint', description)),
         ),
       ),
     ),
@@ -64,31 +70,66 @@ function workStep(form, missions) {
   ];
 }
 
+/** "Harbour Bookings" is HB, "Toolshed" is TOOL: the cards' keys begin with it. */
+function codeOf(name) {
+  const words = slugOf(name)
+    .split('-')
+    .filter((word) => /^[a-z]/.test(word));
+  return (words.length > 1 ? words.map((word) => word[0]).join('') : (words[0] ?? ''))
+    .slice(0, 4)
+    .toUpperCase();
+}
+
 function projectStep(form) {
   const { values } = form;
-  // The short name follows the name until the person gives it one of their own.
+  // What is proposed follows the name until the person gives it one of their own.
   const followName = (name) => {
-    if (values.id === values.suggestedId) values.id = values.suggestedId = slugOf(name).slice(0, 40);
+    const proposed = { id: slugOf(name).slice(0, 40), code: codeOf(name) };
+    for (const [key, value] of Object.entries(proposed))
+      if (values[key] === values.proposed[key]) values[key] = value;
+    values.proposed = proposed;
   };
   return [
     field(form, 'name', 'Name of the project', { required: true, changed: followName }),
-    field(form, 'description', 'What is it about?', { rows: 2 }),
+    field(form, 'requirements_text', 'What do you need?', {
+      rows: 6,
+      placeholder: 'Who is it for, what must it do, what matters most?',
+      hint: 'However rough. Your words stand on the board when you open it, and the agent plans from them.',
+    }),
     fieldRow(
-      field(form, 'id', 'Short name', {
-        required: true,
-        hint: 'Small letters, digits and hyphens. Agents call it so.',
+      field(form, 'code', 'Project code', {
+        placeholder: 'SHOP',
+        hint: `Cards are called ${values.code || 'SHOP'}-1, ${values.code || 'SHOP'}-2, …`,
       }),
-      field(form, 'code', 'Project code', { placeholder: 'SHOP', hint: 'The keys of cards begin with it.' }),
+      field(form, 'language', 'Language', {
+        options: LANGUAGES,
+        hint: 'Agents write in it.',
+      }),
     ),
     field(form, 'base_dir', 'Folder', {
       required: true,
-      hint: 'The hub gets a folder of its own in there. Best beside your code.',
+      hint: 'The hub, where all this is kept, gets a folder of its own in there. Best beside your code.',
     }),
-    rowsField(form, 'sections', 'Sections', {
-      add: 'Add a section',
-      hint: 'The large parts of the project. Leave this empty to take the usual ones, or to find them while planning.',
-      columns: [['title', 'Name of the section', { required: true }]],
-    }),
+    h(
+      'details.more',
+      { open: ['id', 'description', 'sections'].includes(form.refusal?.reply.field) || null },
+      h('summary', 'Short name, description, sections'),
+      h(
+        'div.stack',
+        field(form, 'id', 'Short name', {
+          required: true,
+          hint: 'Small letters, digits and hyphens. Agents call it so.',
+        }),
+        field(form, 'description', 'In one sentence', {
+          hint: 'What every agent is told about the project.',
+        }),
+        rowsField(form, 'sections', 'Sections', {
+          add: 'Add a section',
+          hint: 'The large parts of the project. Leave this empty to take the usual ones, or to find them while planning.',
+          columns: [['title', 'Name of the section', { required: true }]],
+        }),
+      ),
+    ),
   ];
 }
 
@@ -110,10 +151,6 @@ function materialStep(form, missions) {
       h('span.grows', h('strong', repo.name), h('span.faint', repo.origin || repo.path)),
     );
   return [
-    field(form, 'requirements_text', 'What is to be done?', {
-      rows: 4,
-      hint: 'Whatever you have, however rough. The agent plans from it later.',
-    }),
     h(
       'fieldset.field',
       h('legend', 'Code that belongs to it'),
@@ -124,9 +161,19 @@ function materialStep(form, missions) {
       add: 'Add an address',
       columns: [['url', 'Address of the repository']],
     }),
-    rowsField(form, 'knowledge', 'Documents', {
+    h(
+      'fieldset.field',
+      { key: 'files' },
+      h('legend', 'Documents'),
+      h('p.faint', missions.find((mission) => mission.id === values.pack)?.materials_examples),
+      h(
+        'div.actions',
+        fileButton('Choose files', (files) => values.files.push(...files), { icon: 'upload' }),
+        pickedList(values.files, ({ name }) => name),
+      ),
+    ),
+    rowsField(form, 'knowledge', 'Documents that stay where they are', {
       add: 'Add a file or a folder',
-      hint: missions.find((mission) => mission.id === values.pack)?.materials_examples,
       columns: [
         ['path', 'Full path'],
         ['note', 'What it is'],
@@ -172,7 +219,17 @@ const WIZARD_STEPS = [
     name: 'Project',
     title: 'Name the project',
     view: projectStep,
-    fields: ['name', 'description', 'id', 'code', 'base_dir', 'hub_name', 'sections'],
+    fields: [
+      'name',
+      'requirements_text',
+      'description',
+      'id',
+      'code',
+      'language',
+      'base_dir',
+      'hub_name',
+      'sections',
+    ],
   },
   {
     name: 'Material',
@@ -188,13 +245,39 @@ const WIZARD_STEPS = [
   },
 ];
 
+const uploadTo = async ({ guid }, file) => post(route`/api/hub/${guid}/files`, await encodedFile(file));
+
+/** Hands the chosen documents to the new hub; the names of those that it did not take. */
+async function refusedUploads(made, files) {
+  const refused = [];
+  for (const file of files) await uploadTo(made, file).catch(() => refused.push(file.name));
+  return refused;
+}
+
+/** A document that was named in the wizard and does not lie there: it can still be handed over. */
+function missingDocument(made, path) {
+  const upload = async ([file]) => {
+    await uploadTo(made, file);
+    removeFrom(made.notFound, path);
+    toast(`${file.name} is taken in`);
+  };
+  return h(
+    'div.row',
+    { key: path },
+    icon('file'),
+    h('span.grows.wraps', baseName(path), path !== baseName(path) && h('span.faint', path)),
+    fileButton('Upload it', upload, { icon: 'upload', 'aria-label': `Upload it: ${baseName(path)}` }),
+  );
+}
+
 function wizardResult(made, name) {
   const gitTrouble = made.git_init && made.git_init !== 'initialized' && made.git_init;
+  const missing = made.notFound;
   return [
     emptyState(
       'check',
       `${name} is ready`,
-      `Its hub lies in ${made.hub}.`,
+      `It lies in ${made.hub}.`,
       made.guid &&
         h(
           'a.button',
@@ -202,6 +285,14 @@ function wizardResult(made, name) {
           'Open the board',
         ),
     ),
+    missing.length > 0 &&
+      block(
+        {
+          title: `${counted(missing.length, 'document was', 'documents were')} not found`,
+          hint: 'Pick the files here, or leave them out.',
+        },
+        rowList(missing.map((path) => missingDocument(made, path))),
+      ),
     h(
       'div.stack',
       made.ingested > 0 &&
@@ -217,37 +308,44 @@ function wizardResult(made, name) {
   ];
 }
 
+const newWizard = () => ({ step: 0, made: null });
+
 function wizard(base, missions) {
   const form = keptForm('wizard', {
     pack: (missions.find((mission) => mission.id === 'software') ?? missions[0])?.id ?? '',
     base_dir: base,
     name: '',
     id: '',
-    suggestedId: '',
+    code: '',
+    language: '',
+    proposed: { id: '', code: '' },
     business: {},
     repos: [],
     remote_repos: [],
+    files: [],
     knowledge: [],
     environments: [],
     sections: [],
     team: [],
     git_init: true,
   });
-  const progress = keep('wizard', () => ({ step: 0, made: null }));
+  const progress = keep('wizard', newWizard);
   if (progress.made) return wizardResult(progress.made, form.values.name);
   const turnTo = (step) => {
     progress.step = step;
     focusOn('wizard-title');
   };
   const last = progress.step === WIZARD_STEPS.length - 1;
-  const next = async ({ base_dir, suggestedId, ...answers }) => {
+  const next = async ({ base_dir, proposed, files, ...answers }) => {
     if (!last) return turnTo(progress.step + 1);
     const sections = answers.sections.map(({ title }, i) => ({
       name: slugOf(title) || `section-${i + 1}`,
       title,
     }));
     try {
-      progress.made = await post('/api/hubs', { base_dir, answers: { ...answers, sections } });
+      const made = await post('/api/hubs', { base_dir, answers: { ...answers, sections } });
+      made.notFound = [...(made.notFound ?? []), ...(await refusedUploads(made, files))];
+      progress.made = made;
       form.values.secrets_text = '';
     } catch (error) {
       const step = WIZARD_STEPS.findIndex(({ fields }) =>

@@ -1,15 +1,25 @@
 // The frame around all views, the keys that work everywhere, and the start.
 
-/** The first is the one without a name in the address. */
+/** The first is the one without a name in the address. `also` is what else a person may look for there. */
 const VIEWS = [
   { name: 'board', title: 'Board', icon: 'board', view: boardView, count: () => waitingItems().length },
-  { name: 'hierarchy', title: 'Hierarchy', icon: 'tree', view: hierarchyView },
-  { name: 'plan', title: 'Plan', icon: 'plan', view: planView },
-  { name: 'agent', title: 'Agent', icon: 'agent', view: agentView },
-  { name: 'knowledge', title: 'Knowledge', icon: 'book', view: knowledgeView },
-  { name: 'files', title: 'Files', icon: 'folder', view: filesView },
-  { name: 'releases', title: 'Releases', icon: 'tag', view: releasesView },
-  { name: 'settings', title: 'Settings', icon: 'settings', view: settingsView },
+  { name: 'plan', title: 'Plan', icon: 'plan', view: planView, also: 'requirement proposal' },
+  { name: 'agent', title: 'Agent', icon: 'agent', view: agentView, also: 'requests jobs terminal' },
+  {
+    name: 'knowledge',
+    title: 'Knowledge',
+    icon: 'book',
+    view: knowledgeView,
+    also: 'files documents material',
+  },
+  { name: 'releases', title: 'Releases', icon: 'tag', view: releasesView, also: 'notes guide publish' },
+  {
+    name: 'settings',
+    title: 'Settings',
+    icon: 'settings',
+    view: settingsView,
+    also: 'workflow statuses labels task types rules sections deadline',
+  },
 ];
 const TICK_MS = 250;
 
@@ -19,15 +29,7 @@ function sheet(...children) {
 }
 
 function lostServerLine() {
-  return (
-    serverLost &&
-    h(
-      'p.lost',
-      { role: 'alert' },
-      icon('busy'),
-      'The board’s server does not answer. This page goes on by itself as soon as it is back.',
-    )
-  );
+  return serverLost && h('p.lost', { role: 'alert' }, icon('busy'), h('span', PROGRAM_STOPPED));
 }
 
 function dashboardsButton() {
@@ -49,8 +51,8 @@ function dashboardsButton() {
     }
   };
   return h(
-    'button.place',
-    { type: 'button', onclick: open },
+    'button.place.apart',
+    { type: 'button', onclick: open, title: 'Dashboards' },
     icon('chart'),
     h('span', 'Dashboards'),
     icon(form.busy ? 'busy' : 'outside'),
@@ -93,6 +95,15 @@ function rail(current) {
     ),
     VIEWS.map(place),
     dashboardsButton(),
+    h('span.grows'),
+    unsharedLine(),
+    h(
+      'button.place.keys',
+      { type: 'button', onclick: showKeys, title: 'Keys' },
+      icon('keys'),
+      h('span', 'Keys'),
+      keyCap('?'),
+    ),
   );
 }
 
@@ -107,41 +118,32 @@ function nameDialog() {
   });
 }
 
-function topBar(current) {
-  const job = hubJobs().find(isRunning);
-  const search = (q) => go({ q, view: '' }, { replace: current === VIEWS[0] });
+/** What arrives by itself stands here, and nothing else ever does. */
+function arrivals({ refusal }) {
+  const stale = refusal && `What you see may be out of date: ${refusal.message}`;
+  return h(
+    'div.arrivals',
+    serverLost
+      ? lostServerLine()
+      : stale
+        ? h('p.lost', { role: 'alert', title: stale }, icon('warning'), h('span', stale))
+        : toastList(),
+    agentLine(),
+  );
+}
+
+function topBar(current, board) {
   return h(
     'header.bar',
     h('h1', current.title),
-    h(
-      'label.search',
-      icon('search'),
-      control({ q: address.q }, 'q', {
-        id: 'search',
-        type: 'search',
-        'aria-label': 'Filter cards',
-        placeholder: 'Filter cards',
-        changed: search,
-      }),
-      h('kbd', { 'aria-hidden': true }, '/'),
-    ),
-    h(
-      'div.grows',
-      job &&
-        h(
-          'button.running',
-          { type: 'button', onclick: () => showJob(job), title: jobTitle(job) },
-          icon('busy'),
-          h('span.live', liveLine(job)),
-          h('span.clock', jobTime(job)),
-        ),
-    ),
+    searchField(),
+    arrivals(board),
     newNodeButton(),
-    button(h('span.wide-only', 'Chat'), toggleChat, {
+    newCardButton(),
+    shortButton('Chat', toggleChat, {
       id: 'chat-button',
       icon: isRunning(currentChat()) ? 'busy' : 'chat',
       kind: chatOpen ? 'chosen' : 'quiet',
-      'aria-label': 'Chat',
       'aria-expanded': chatOpen,
     }),
     button([avatar(actor() || '?'), h('span.wide-only', actor())], nameDialog, {
@@ -149,6 +151,14 @@ function topBar(current) {
       'aria-label': `Your name: ${actor()}`,
     }),
   );
+}
+
+/** "(5) TS-16 · Toolshed": what waits is told to a person who looks elsewhere. */
+function tabTitle(current) {
+  if (openQuestions().some(({ expired }) => !expired)) return `The agent asks · ${hub.project.name}`;
+  const waiting = waitingItems().length;
+  const place = cardOf(address.card)?.key ?? (current !== VIEWS[0] && current.title);
+  return `${waiting ? `(${waiting}) ` : ''}${dotted(place, hub.project.name)}`;
 }
 
 function hubPage() {
@@ -174,49 +184,26 @@ function hubPage() {
   openLinkedDecision();
   noticeEndedJobs();
   const current = VIEWS.find(({ name }) => name === address.view) ?? VIEWS[0];
-  const questions = openQuestions();
-  document.title = dotted(
-    questions.length && 'Question',
-    cardOf(address.card)?.key ?? current.title,
-    hub.project.name,
-  );
+  document.title = tabTitle(current);
   return h(
     'div.frame',
     rail(current),
     h(
       'div.middle',
-      topBar(current),
-      lostServerLine(),
-      board.refusal &&
-        h(
-          'p.lost',
-          { role: 'alert' },
-          icon('warning'),
-          `What you see may be out of date: ${board.refusal.message}`,
-        ),
-      questions.length > 0 &&
-        h('section.questions', { 'aria-label': 'Questions of the agent' }, questions.map(questionBox)),
-      h('div.work', h('main.view', { key: current.name }, current.view()), address.card && cardPanel()),
+      topBar(current, board),
+      h(
+        'div.work',
+        h('main.view', { key: current.name }, current.view()),
+        address.card && cardPanel(),
+        address.ask && questionPanel(),
+      ),
     ),
     chatOpen && chatDrawer(),
   );
 }
 
 function page() {
-  return h('div', HUB ? hubPage() : hubsPage(), overlayLayer());
-}
-
-function onKey(event) {
-  if (!hub || event.ctrlKey || event.metaKey || event.altKey || event.target.closest('dialog')) return;
-  const typing = event.target.matches('input:not([type=checkbox], [type=radio]), textarea, select');
-  if (event.key === '/' && !typing) {
-    event.preventDefault();
-    focusOn('search');
-  } else if (event.key === 'Escape') {
-    if (event.target.closest('.chat')) toggleChat();
-    else if (address.card && !typing) closeCard();
-    else if (chatOpen && !typing) toggleChat();
-  }
+  return h('div', HUB ? hubPage() : [hubsPage(), toastList()], overlayLayer());
 }
 
 // Before the page's own handlers, whose drawing may take the target out of the page.

@@ -1,0 +1,1 @@
+../../board/js/010-state.js

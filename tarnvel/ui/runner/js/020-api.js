@@ -1,0 +1,1 @@
+../../board/js/020-api.js

@@ -1,0 +1,1 @@
+../../board/js/040-elements.js

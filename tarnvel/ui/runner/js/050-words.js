@@ -1,0 +1,1 @@
+../../board/js/050-words.js

@@ -1,0 +1,1 @@
+../../board/js/060-controls.js

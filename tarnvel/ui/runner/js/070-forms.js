@@ -1,0 +1,1 @@
+../../board/js/070-forms.js

@@ -1,0 +1,1 @@
+../../board/js/080-overlays.js

@@ -1,0 +1,67 @@
+// The fields of a card are saved when they are left.
+import assert from 'node:assert/strict';
+import { journey } from './board.js';
+import { until } from './support.js';
+
+/** Chooses a person who has no card yet. */
+async function assign(board, name) {
+  await board.panel.locator('#set-assignee').click();
+  await board.choose('Somebody else…');
+  await board.dialog.getByLabel('Name').fill(name);
+  await board.confirm('Choose');
+}
+
+journey(
+  'fields are saved when they are left, and a refused one keeps what was typed',
+  {},
+  async (board, page) => {
+    await board.goTo('card=TS-14');
+    await board.press(/more fields/);
+    await assign(board, 'olga');
+    await page.locator('#set-estimateHours').fill('2.5');
+    await page.locator('#set-priority').selectOption('Urgent');
+    await page.locator('#set-estimateHours').blur();
+    await page.locator('#set-labels').click();
+    await board.choose('mail');
+    await page.keyboard.press('Escape');
+    for (const line of [
+      /assignee: "?olga/,
+      /estimateHours: 2.5/,
+      /priority: "?Urgent/,
+      /labels: \["?mail"?\]/,
+    ]) {
+      await until(line, () => line.test(board.card('TS-14')));
+    }
+    await board.press(/^History/);
+    await board.sees('Assignee: olga', board.panel.locator('.log'));
+
+    await page.locator('#set-progress').fill('');
+    await page.keyboard.press('Enter');
+    await board.sees('This value cannot be stored here.', board.panel);
+    assert.equal(await page.locator('#set-progress').inputValue(), '');
+
+    await board.goTo('card=TS-19');
+    await board.press('Confirm', board.panel);
+    await board.dialog.getByLabel('Estimate in hours').fill('2');
+    await board.confirm('Confirm');
+    assert.match(board.card('TS-19'), /confirmed → active \(To Do\) by ines \(live board\), est 2h/);
+  },
+);
+
+journey(
+  'a half-typed date clears nothing, and Back saves the field that is left',
+  {},
+  async (board, page) => {
+    await board.tile('TS-14').click();
+    await board.press(/more fields/);
+    await page.locator('#set-deadline').fill('2031-05-06');
+    await page.keyboard.press('Enter');
+    await until('the deadline', () => /deadline: "?2031-05-06/.test(board.card('TS-14')));
+    await page.keyboard.press('Backspace');
+    await page.locator('#set-spentHours').fill('2.5');
+    await board.sees('This is not a whole date.', board.panel);
+    await page.goBack();
+    await until('the hours', () => /spentHours: 2.5/.test(board.card('TS-14')));
+    assert.match(board.card('TS-14'), /deadline: "?2031-05-06/);
+  },
+);

@@ -1,0 +1,44 @@
+// Finding the way: the search, and the keys.
+import assert from 'node:assert/strict';
+import { journey } from './board.js';
+import { until } from './support.js';
+
+journey('a story is found by its words and opened with Enter', {}, async (board, page) => {
+  await board.tile('TS-14').waitFor();
+  await page.keyboard.press('/');
+  await page.keyboard.type('fee online');
+  await page.getByRole('option', { name: 'Pay the yearly fee online' }).waitFor();
+  await board.inspect('search');
+  await page.keyboard.press('Enter');
+  await page.getByRole('complementary', { name: 'Card TS-18' }).waitFor();
+  assert.equal(new URL(page.url()).hash, '#card=TS-18');
+
+  // A knowledge page is found from within a text field, too.
+  await board.press('Close the card');
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('lending rules');
+  await page.getByRole('group', { name: 'Knowledge' }).getByRole('option').first().click();
+  await page.getByRole('article', { name: 'lending-rules.md' }).waitFor();
+});
+
+journey('every card can be reached and moved with the arrows and a letter', {}, async (board, page) => {
+  const focused = () => page.evaluate(() => document.activeElement.id);
+  await board.tile('TS-14').waitFor();
+  await until('a card', async () => {
+    await page.keyboard.press('ArrowDown');
+    return (await focused()).startsWith('card-');
+  });
+  const key = (await focused()).slice('card-'.length);
+  await page.keyboard.press('m');
+  await board.choose('In Progress');
+  await until('the move', () => /status: "?In Progress/.test(board.card(key)));
+  assert.equal(await focused(), `card-${key}`);
+  await page.keyboard.press('Enter');
+  await board.panel.waitFor();
+  await page.keyboard.press('Escape');
+  await board.panel.waitFor({ state: 'detached' });
+  assert.equal(await focused(), `card-${key}`);
+  await page.keyboard.press('?');
+  await board.sees(/such as “Take back”/, board.dialog);
+  await board.inspect('keys');
+});
