@@ -104,7 +104,7 @@ export class Machine {
 
 export function launchBrowser() {
   const executablePath =
-    process.env.CHROMIUM ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
+    process.env.CHROMIUM ?? execFileSync('which', ['chromium-headless-shell'], { encoding: 'utf8' }).trim();
   return require('playwright-core').chromium.launch({
     executablePath,
     args: ['--disable-gpu', '--disable-quic'],
