@@ -4,9 +4,11 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/http.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/hierarchy.h"
+#include "tarnvel/core/registry.h"
 #include "tarnvel/render/common.h"
 
 namespace tarnvel::site {
@@ -18,6 +20,11 @@ using config::Config;
 constexpr char CHART_JS[] = "chart.min.js";
 constexpr char TOKENS_CSS[] = "tokens.css";
 constexpr std::array<const char*, 2> PAGE_SCRIPTS = {"daily-efficiency.js", "review.js"};
+/// So many ports are tried for a served site.
+constexpr int PORTS = 100;
+/// Seconds that MkDocs has to clean up.
+constexpr double GRACE = 5;
+
 constexpr char ASSETS_IGNORED[] =
     "/.gitignore\n/skin/\n/chart.min.js\n/daily-efficiency.js\n/review.js\n/tokens.css\n";
 
@@ -108,6 +115,21 @@ Environment mkdocs_environment(const SiteOptions& options) {
   return variables;
 }
 
+bool says(std::string_view line, std::string_view words) { return line.find(words) != line.npos; }
+
+/// Whether the line only tells of progress, and its text. MkDocs colours its words for a terminal, whoever
+/// reads them.
+std::pair<bool, std::string> progress_and_text(std::string_view line) {
+  static const Pattern COLOUR("\x1B\\[[0-9;]*m"), LEVEL("^[A-Z]+ +-  ");
+  const auto nothing = [](const auto&) { return ""; };
+  const std::string plain = COLOUR.replace(line, nothing);
+  // Older releases do not know a setting of our `mkdocs.yml` that newer ones need; and after an error it is
+  // no news that the build was aborted.
+  const bool idle = plain.starts_with("INFO ") || says(plain, "Config value 'validation': Unrecognised") ||
+                    plain.starts_with("Aborted with a BuildError");
+  return {idle, std::string(trim_right(LEVEL.replace(plain, nothing)))};
+}
+
 }  // namespace
 
 Value hierarchy_nav(const Config& cfg) {
@@ -131,9 +153,12 @@ std::string back_link_md(std::string_view url, std::string_view stamp) {
   return R"(<p><a class="tarnvel-board" href=")" + escape_html(url) + "\">⬅ Board</a>" + built + "</p>\n\n";
 }
 
+std::string stamp() { return format_time(to_local(wall_now()), "%Y-%m-%d %H:%M"); }
+
 SiteCommand site_command(const fs::path& hub, std::string_view mode, const SiteOptions& options) {
   if (!is_file(hub / "mkdocs.yml")) throw RuntimeError("this hub has no mkdocs.yml");
-  const std::string address = "127.0.0.1:" + std::to_string(config::load_config(hub).port);
+  const int port = options.port > 0 ? options.port : config::load_config(hub).port;
+  const std::string address = "127.0.0.1:" + std::to_string(port);
   SiteCommand command{mkdocs_program(), {}};
   // Never `--strict`: older releases warn about settings that newer ones need.
   if (mode == "serve") {
@@ -150,6 +175,74 @@ std::pair<bool, std::string> build_site(const fs::path& hub, const SiteOptions& 
   const SiteCommand command = site_command(hub, "build", options);
   const RunResult result = run(command.argv, command.options);
   return {result.ok(), decode_lossy(result.out + result.err + result.error)};
+}
+
+/// MkDocs takes its port only after the first build: until then the lock keeps our other sites off it.
+struct ServedSite::Port {
+  explicit Port(int port) : number(port), lock(file_of(port, ".lock"), 0) { HttpServer(port, {}); }
+
+  static fs::path file_of(int port, std::string_view ending) {
+    return registry::registry_folder() / ("site-" + std::to_string(port) + std::string(ending));
+  }
+
+  /// The hub's own from earlier days, if it can be had: tabs and bookmarks outlast the server, and those of
+  /// another hub must not find this one.
+  static std::unique_ptr<Port> free_for(const fs::path& hub, int first) {
+    private_folder(registry::registry_folder());
+    const std::string name = path_text(resolve(hub));
+    for (const bool even_anothers : {false, true}) {
+      for (int port = first; port < first + PORTS; ++port) {
+        const fs::path owner = file_of(port, ".hub");
+        if (!even_anothers && is_file(owner) && read_bytes(owner) != name) continue;
+        try {
+          auto found = std::make_unique<Port>(port);
+          write_private(owner, name);
+          return found;
+        } catch (const OsError&) {
+          // taken
+        }
+      }
+    }
+    throw OsError("no port from " + std::to_string(first) + " on is free for the dashboard site");
+  }
+
+  const int number;
+  const FileLock lock;
+};
+
+ServedSite::ServedSite(const fs::path& hub, SiteOptions options) {
+  const int wanted = config::load_config(hub).port;
+  port_ = Port::free_for(hub, wanted);
+  options.port = port_->number;
+  url_ = "http://127.0.0.1:" + std::to_string(port_->number) + "/";
+  if (port_->number != wanted) note_ = " (port " + std::to_string(wanted) + " is taken)";
+  SiteCommand command = site_command(hub, "serve", options);
+  command.options.env->insert_or_assign(ATTENDED_ENV, "1");
+  mkdocs_ = std::make_unique<Child>(command.argv, command.options, true);
+}
+
+ServedSite::~ServedSite() { end(); }
+
+std::optional<std::string> ServedSite::read_line() {
+  while (const std::optional<std::string> raw = mkdocs_->read_line()) {
+    const auto [progress, line] = progress_and_text(*raw);
+    if (progress && says(line, "Serving on http")) {
+      served_.set();
+      return "✔ dashboard site on " + url_ + note_;
+    }
+    // Messages may go on with indented lines: one lists every page that is not in the menu.
+    in_progress_line_ = progress || (in_progress_line_ && line.starts_with(' '));
+    if (!in_progress_line_ && !line.empty()) return line;
+  }
+  port_.reset();
+  return std::nullopt;
+}
+
+int ServedSite::end() {
+  mkdocs_->close_input();
+  if (const std::optional<int> status = mkdocs_->wait(GRACE)) return *status;
+  mkdocs_->end_tree();
+  return mkdocs_->wait().value_or(1);
 }
 
 std::vector<std::string> install_assets(const fs::path& docs_dir) {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -8,6 +10,7 @@
 
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/config.h"
 
@@ -18,6 +21,8 @@ namespace tarnvel::site {
 inline constexpr char BOARD_URL_ENV[] = "TARNVEL_BOARD_URL";
 inline constexpr char STAMP_ENV[] = "TARNVEL_SITE_STAMP";
 inline constexpr char SKIN_ENV[] = "TARNVEL_SITE_SKIN";
+/// Set when MkDocs is to end with its standard input.
+inline constexpr char ATTENDED_ENV[] = "TARNVEL_SITE_ATTENDED";
 
 /// Values of `tarnvel_skin` and `tarnvel_nav` under `extra` in `mkdocs.yml`.
 inline constexpr std::string_view SKIN_SHELL = "shell";
@@ -32,11 +37,14 @@ inline constexpr std::array<std::string_view, 3> SKIN_FILES = {"site-skin.css", 
 Value hierarchy_nav(const config::Config& cfg);
 /// What stands on top of every page while the board runs; `stamp` may be empty. Ends with an empty line.
 std::string back_link_md(std::string_view url, std::string_view stamp);
+/// This minute, as a stamp.
+std::string stamp();
 
 struct SiteOptions {
   std::string board_url;  // empty: no links to the board
-  std::string stamp;      // when the board started the build, as it is to be shown
+  std::string stamp;      // when the build began, as it is to be shown; each later build renews it
   bool shell = false;     // the board's look, unless our own environment names a skin
+  int port = 0;           // to serve on; 0: the hub's
 };
 
 struct SiteCommand {
@@ -49,6 +57,32 @@ SiteCommand site_command(const fs::path& hub, std::string_view mode, const SiteO
 /// Builds the site into the hub's folder `site`: whether that worked, and what MkDocs said. Throws as
 /// `site_command`.
 std::pair<bool, std::string> build_site(const fs::path& hub, const SiteOptions& options = {});
+
+/// MkDocs, serving a hub on this machine. It ends with this object, and with our process however that ends.
+class ServedSite {
+ public:
+  /// On the hub's port, or one above it when that is taken or known for another hub's site. Throws as
+  /// `site_command`; `OsError` when no port is free.
+  explicit ServedSite(const fs::path& hub, SiteOptions options = {});
+  ~ServedSite();
+
+  const std::string& url() const { return url_; }
+  /// The next line that people should know of, among them the address; nothing when MkDocs has ended. For one
+  /// thread, which has to go on reading.
+  std::optional<std::string> read_line();
+  /// Set when the reading thread has heard that the site is there.
+  const Event& served() const { return served_; }
+  /// Lets MkDocs clean up; its exit status.
+  int end();
+
+ private:
+  struct Port;
+  std::unique_ptr<Port> port_;
+  std::string url_, note_;
+  std::unique_ptr<Child> mkdocs_;
+  bool in_progress_line_ = false;
+  Event served_;
+};
 
 /// Copies the pages' scripts and colours into `<docs_dir>/assets` where they differ, and keeps them out of
 /// git. The paths of those that every page has to load. `OsError` when that fails.

@@ -87,6 +87,19 @@ void pre_build(const config::Config& cfg, Map& config) {
   if (!url.empty()) config["extra"]["tarnvel_board_url"] = url;
 }
 
+/// Of files that are reached through links, those whose real place is no business of the hub. The pages of a
+/// linked section folder are its cards.
+List foreign_files(const fs::path& hub, const fs::path& docs_dir, const List& paths) {
+  List foreign;
+  for (const Value& path : paths) {
+    const fs::path file = path.text();
+    const fs::path section = docs_dir / *file.lexically_relative(docs_dir).begin();
+    const bool card = file.extension() == ".md" && is_dir(section) && is_inside(file, section);
+    if (!card && !repository::stays_inside(hub, file)) foreign.push_back(path);
+  }
+  return foreign;
+}
+
 std::string page_markdown(const config::Config& cfg, std::string_view markdown, const Value& page) {
   const std::string out = image_width_html(injections::transform_page(cfg, markdown, page.get("meta")));
   const std::string url = variable(site::BOARD_URL_ENV);
@@ -122,8 +135,13 @@ Map answer(const fs::path& hub, const Hooks& hooks, const Value& message) {
     for (const Value& page : message.get("pages").list()) reply["markdown"].push_back(rewrite(page));
     return reply;
   }
+  if (task == "links") {
+    return {{"foreign", foreign_files(hub, message.get("docs_dir").text(), message.get("paths").list())}};
+  }
   if (task != "pre_build") throw ValueError("there is no hook " + literal(message.get("do")));
 
+  // Who started MkDocs cannot know when it builds again.
+  if (!variable(site::STAMP_ENV).empty()) set_env(site::STAMP_ENV, site::stamp());
   Map config = message.map();
   const fs::path docs_dir = entry(config, "docs_dir").text();
   hooks.on_pre_build(config);

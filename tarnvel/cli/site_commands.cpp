@@ -40,24 +40,22 @@ int build_site(const Call& call) {
 
 int serve_site(const Call& call) {
   const fs::path hub = call.hub();
-  const site::SiteCommand command = site::site_command(hub, "serve", site_options(hub));
   watch_interrupts();
-  Child mkdocs(command.argv, command.options, true);
+  site::ServedSite site(hub, site_options(hub));
   Event ended;
   std::thread passing_on([&] {
-    while (const auto line = mkdocs.read_line()) std::cout << *line << std::endl;
+    while (const auto line = site.read_line()) std::cout << *line << std::endl;
     ended.set();
   });
+  bool interrupted = false;
   try {
     ended.wait();
   } catch (const Interrupt&) {
-    // Ctrl-C does not reach it, and is how serving is meant to end.
-    mkdocs.end_tree();
-    passing_on.join();
-    return 0;
+    interrupted = true;  // Ctrl-C does not reach MkDocs, and is how serving is meant to end.
   }
+  const int status = site.end();
   passing_on.join();
-  return mkdocs.wait() == 0 ? 0 : 1;
+  return interrupted || status == 0 ? 0 : 1;
 }
 
 /// Standard input a line at a time. `std::cin` takes a lock for each character, which was half of our work on

@@ -104,6 +104,28 @@ class EngineTest(unittest.TestCase):
             for name, text in (("a", "Kept"), ("b", "After")):
                 self.assertIn(f'<img alt="{text}" src="x.png" width="4">', (hub / f"site/{name}.html").read_text("utf-8"))
 
+    def test_shows_nothing_that_lies_behind_a_link_out_of_the_hub(self):
+        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+            hub, home, section = (Path(folder).resolve() / name for name in ("hub", "home", "section"))
+            for place in (hub / "cards/own", hub / "docs", home, section):
+                place.mkdir(parents=True)
+                (place / "a.txt").write_text("")
+                (place / "a.md").write_text("# A")
+            (hub / "tarnvel.yml").write_text("")
+            (hub / "mkdocs.yml").write_text("site_name: <A>\ndocs_dir: cards\n")
+            for name, target in (("own/b.txt", home / "a.txt"), ("own/b.md", home / "a.md"), ("own/home", home),
+                                 ("own/c.txt", hub / "docs/a.txt"), ("linked", section)):
+                (hub / "cards" / name).symlink_to(target)
+            config = load_config(str(hub / "mkdocs.yml"), theme="material")
+            config["plugins"].events["pre_build"].append(make_hooks(hub)[0])
+            build(config)
+            shown = {str(file.relative_to(hub / "site")) for file in (hub / "site").rglob("*") if file.is_file()}
+            self.assertEqual(
+                {name for name in shown if name.startswith(("own", "linked"))},
+                {"own/a.txt", "own/a.html", "own/c.txt", "linked/a.html"},
+            )
+            self.assertIn("<title>&lt;A&gt;", (hub / "site/index.html").read_text("utf-8"))
+
 
 class SearchTest(unittest.TestCase):
     def test_reads_the_hubs_language_where_the_theme_can(self):

@@ -13,6 +13,19 @@ constexpr std::string_view TILE =
     R"(border-radius:10px"><div style="font-size:1.6em;font-weight:800;color:{colour}">{value}</div>)"
     R"(<div style="font-size:.7em;opacity:.75">{label}</div></div>)";
 
+/// Any text between the quotes of a markdown link, also in a table. Backslashes would be shown there.
+std::string link_title(std::string_view text) {
+  std::string title;
+  for (const char c : collapse(text)) {
+    if (contains(std::string_view("&<>\"'\\|`*_[](){}!"), c)) {
+      title += "&#" + std::to_string(c) + ";";
+    } else {
+      title += c;
+    }
+  }
+  return title;
+}
+
 }  // namespace
 
 Cards cards_of(const std::vector<cards::CardRecord>& cards) {
@@ -80,7 +93,8 @@ std::string header_block(const schedule::Stats& stats, bool counts_only) {
 
 std::string _link(const cards::CardRecord& card, const fs::path& from_dir) {
   const std::string path = relative_path(card.path, from_dir);
-  return "[" + _md_cell(card.key) + "](" + replace_all(percent_encode(path), "%2F", "/") + ")";
+  const std::string tooltip = card.task.empty() ? "" : " \"" + link_title(card.task) + "\"";
+  return "[" + _md_cell(card.key) + "](" + replace_all(percent_encode(path), "%2F", "/") + tooltip + ")";
 }
 
 std::string _md_cell(std::string_view text, std::size_t limit) {

@@ -48,7 +48,8 @@ std::string list_block(std::string_view title, std::string_view kind, const Line
 /// Progress and the number of cards in each stage: one line and its LF.
 std::string header_block(const schedule::Stats& stats, bool counts_only);
 
-/// A link to the card's page from a page in `from_dir`, fit for a table cell.
+/// A link to the card's page from a page in `from_dir`, fit for a table cell, with the card's title as
+/// tooltip.
 std::string _link(const cards::CardRecord& card, const fs::path& from_dir);
 /// Any text as one table cell that shows it as it is, cut to `limit` characters unless that is 0. Not for
 /// headings: the table of contents would show its backslashes as numbers.

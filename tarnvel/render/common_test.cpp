@@ -1,6 +1,6 @@
 #include "tarnvel/render/common.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <limits>
 
@@ -10,6 +10,7 @@ namespace tarnvel::common {
 namespace {
 
 using tarnvel::testing::record;
+using ::testing::EndsWith;
 
 TEST(Common, BarsShowAnyProgressAndNeverOverflow) {
   EXPECT_EQ(uni_bar(-5), "░░░░░░░░░░");

@@ -5,16 +5,10 @@
 
   const CHART_LIBRARY = new URL('chart.min.js', document.currentScript.src).href;
   const [GREEN, ORANGE, RED, BLUE] = ['#00c853', '#ff9800', '#ff1744', '#2962ff'];
-  const DEVELOPER_COLOURS = [
-    '#3f7bf0',
-    '#e08a1e',
-    '#22a06b',
-    '#9467e0',
-    '#dc5243',
-    '#1aa3b8',
-    '#d257a5',
-    '#848b99',
-  ];
+  const COLOURS = ['#3f7bf0', '#e08a1e', '#22a06b', '#9467e0', '#dc5243', '#1aa3b8', '#d257a5', '#848b99'];
+  /** Beyond the chosen ones, steps of the golden angle: no hue comes again, and neighbours differ most. */
+  const developerColour = (i) =>
+    COLOURS[i] ?? `hsl(${Math.round(i * 137.508) % 360}, 60%, ${i % 2 ? 66 : 42}%)`;
   const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
   const DAY_MS = 86_400_000;
 
@@ -76,10 +70,36 @@
     return script ? JSON.parse(script.textContent) : null;
   }
 
-  /** Lets the bar's buttons choose, beginning with `first`. */
+  /**
+   * What was chosen on this page. A served page loads itself anew whenever a card changes, and is to look then as
+   * it did before.
+   */
+  let choices = {};
+
+  const KEPT = 'tarnvelChoices';
+
+  addEventListener('pagehide', () => {
+    try {
+      sessionStorage.setItem(KEPT, JSON.stringify({ page: location.pathname, choices }));
+    } catch {
+      // a browser that keeps nothing
+    }
+  });
+
+  function choicesBeforeTheReload() {
+    try {
+      const kept = JSON.parse(sessionStorage.getItem(KEPT));
+      return kept?.page === location.pathname ? kept.choices : {};
+    } catch {
+      return {}; // as above
+    }
+  }
+
+  /** Lets the bar's buttons choose, beginning with the last choice, else with `first`. */
   function bindChoice(bar, name, first, onChoice) {
     const buttons = [...bar.querySelectorAll(`button[data-${name}]`)];
     const choose = (choice) => {
+      choices[name] = choice;
       for (const button of buttons) {
         const on = button.dataset[name] === choice;
         button.setAttribute('aria-pressed', on);
@@ -89,7 +109,7 @@
       onChoice(choice);
     };
     for (const button of buttons) button.addEventListener('click', () => choose(button.dataset[name]));
-    choose(first);
+    choose(choices[name] ?? first);
   }
 
   /** The element, once: null when it is missing or was handed out before. */
@@ -180,8 +200,10 @@
       find('span', '-matrix-range').textContent = [...new Set([period.from, last])].map(longDay).join(' → ');
       // "Custom" begins with the period that was shown.
       if (range !== 'custom') [custom.from.value, custom.to.value] = [period.from, last];
+      for (const [end, input] of Object.entries(custom)) choices[end] = input.value;
     };
     for (const [end, input] of Object.entries(custom)) {
+      input.value = choices[end] ?? '';
       input.setAttribute('aria-label', end);
       input.addEventListener('change', () => show('custom'));
     }
@@ -233,13 +255,30 @@
     };
   }
 
-  function newChart(canvas, title, unit) {
+  /** A dashed line at the height of `options.value`, also when there is only one point to a line. */
+  const GUIDE = {
+    id: 'guide',
+    beforeDatasetsDraw({ ctx, chartArea: { left, right }, scales }, _, { value }) {
+      if (value === undefined) return;
+      const height = scales.y.getPixelForValue(value);
+      ctx.save();
+      ctx.strokeStyle = '#848b99';
+      ctx.setLineDash([6, 5]);
+      ctx.beginPath();
+      ctx.moveTo(left, height);
+      ctx.lineTo(right, height);
+      ctx.stroke();
+      ctx.restore();
+    },
+  };
+
+  function newChart(canvas, title, unit, guide) {
     canvas.setAttribute('role', 'img');
     canvas.setAttribute('aria-label', title);
     const figure = (value) => `${Number(value.toFixed(1))}${unit}`;
-    const named = (dataset) => dataset.label !== '';
     return new Chart(canvas, {
       type: 'line',
+      plugins: [GUIDE],
       options: {
         maintainAspectRatio: false,
         animation: false,
@@ -252,22 +291,17 @@
           },
           y: {
             beginAtZero: true,
+            suggestedMax: guide,
             grace: '5%',
             grid: { color: gridColour, drawBorder: false },
             ticks: { callback: figure, maxTicksLimit: 7, precision: 1 },
           },
         },
         plugins: {
-          legend: {
-            align: 'end',
-            labels: {
-              usePointStyle: true,
-              boxHeight: 7,
-              filter: (item, { datasets }) => named(datasets[item.datasetIndex]),
-            },
-          },
+          guide: { value: guide },
+          legend: { align: 'end', labels: { usePointStyle: true, boxHeight: 7 } },
           tooltip: {
-            filter: (item) => named(item.dataset) && item.raw !== null,
+            filter: (item) => item.raw !== null,
             callbacks: { label: (item) => `${item.dataset.label}: ${figure(item.raw)}` },
           },
         },
@@ -278,8 +312,8 @@
   function drawBurndown(canvas, { labels, actual, projected, deadlineIdx }) {
     const chart = newChart(canvas, 'Hours of work remaining', 'h');
     const datasets = [
-      line('Remaining', actual, DEVELOPER_COLOURS[0]),
-      line('Projected', projected, DEVELOPER_COLOURS[3], { borderDash: [6, 5], pointRadius: 0 }),
+      line('Remaining', actual, COLOURS[0]),
+      line('Projected', projected, COLOURS[3], { borderDash: [6, 5], pointRadius: 0 }),
     ];
     if (deadlineIdx !== null) {
       // On the line, so that it shows how much is left on that day.
@@ -287,7 +321,7 @@
         actual[deadlineIdx] ?? projected[deadlineIdx] ?? actual.findLast((value) => value !== null);
       const mark = { pointStyle: 'rectRot', pointRadius: 7, pointHoverRadius: 8, order: -1 };
       const values = labels.map((_, i) => (i === deadlineIdx ? left : null));
-      datasets.push(line('Deadline', values, DEVELOPER_COLOURS[4], mark));
+      datasets.push(line('Deadline', values, COLOURS[4], mark));
     }
     const withinAYear = dayNumber(labels.at(-1)) - dayNumber(labels[0]) < 365;
     chart.data = { labels: labels.map(withinAYear ? shortDay : longDay), datasets };
@@ -313,12 +347,8 @@
         return kind.value(sum, Math.max(1, days.filter((day) => weekday(day) < 5).length));
       });
       const hidden = i < chart.data.datasets.length && !chart.isDatasetVisible(i);
-      return line(name, values, DEVELOPER_COLOURS[i % DEVELOPER_COLOURS.length], { hidden });
+      return line(name, values, developerColour(i), { hidden });
     });
-    if (kind.guide) {
-      const look = { borderDash: [6, 5], borderWidth: 1, pointRadius: 0, pointHoverRadius: 0 };
-      datasets.push(line('', Array(buckets.size).fill(kind.guide(data)), '#848b99', look));
-    }
     // No half tickets on the axis of single days.
     chart.options.scales.y.ticks.precision = granularity === GRANULARITIES.day ? 0 : 1;
     chart.data = { labels: [...buckets.keys()].map(granularity.label), datasets };
@@ -360,14 +390,17 @@
 
     if (data.burndown) drawBurndown(find('canvas', '-chart-burndown'), data.burndown);
     const charts = Object.entries(DAILY_CHARTS).map(([ending, kind]) => {
-      return [newChart(find('canvas', ending), kind.title, kind.unit), kind];
+      return [newChart(find('canvas', ending), kind.title, kind.unit, kind.guide?.(data)), kind];
     });
     bindChoice(bar, 'gran', 'day', (choice) => {
       for (const [chart, kind] of charts) drawDaily(chart, kind, data, GRANULARITIES[choice]);
     });
   }
 
+  let loaded = false;
   function init() {
+    choices = loaded ? {} : choicesBeforeTheReload();
+    loaded = true;
     initMatrix();
     initCharts();
   }

@@ -1,7 +1,76 @@
-// The review form on a card's page. It sends nothing: it opens the decision on the board, where the person
-// confirms it.
+// The review form on a card's page, which sends nothing: it opens the decision on the board, where the person
+// confirms it. And what has to outlast a reload: a served page loads itself anew whenever a card changes, also
+// while somebody types.
 (() => {
   'use strict';
+
+  function stored(name) {
+    try {
+      return JSON.parse(sessionStorage.getItem(name)) ?? {};
+    } catch {
+      return {}; // a browser that keeps nothing
+    }
+  }
+
+  function store(name, value) {
+    try {
+      sessionStorage.setItem(name, JSON.stringify(value));
+    } catch {
+      // as above
+    }
+  }
+
+  const reviewForm = () => document.querySelector('[data-rv="accept"]')?.closest('[data-key]');
+  const draftFields = (form) => form.querySelectorAll('textarea, input');
+  const draftName = (form) => `tarnvelReview:${form.dataset.key}`;
+
+  function keepDraft() {
+    const form = reviewForm();
+    if (!form || form.dataset.sent) return;
+    const draft = {};
+    for (const field of draftFields(form)) {
+      const text = field.type === 'password' ? '' : field.value;
+      const cursor = field === document.activeElement && [field.selectionStart, field.selectionEnd];
+      if (text || cursor) draft[field.dataset.rv] = { text, cursor };
+    }
+    store(draftName(form), draft);
+  }
+
+  function restoreDraft(form) {
+    const draft = stored(draftName(form));
+    for (const field of draftFields(form)) {
+      const { text, cursor } = draft[field.dataset.rv] ?? {};
+      if (text) field.value = text;
+      if (!cursor) continue;
+      field.focus({ preventScroll: true });
+      field.setSelectionRange(...cursor);
+    }
+  }
+
+  /** The page's folds by their titles, in which figures may change. */
+  function folds() {
+    const found = new Map();
+    for (const fold of document.querySelectorAll('.md-typeset details')) {
+      const title = fold.querySelector('summary').textContent.replace(/\d+/g, '');
+      for (let i = 1; ; i++) {
+        if (found.has(`${title} ${i}`)) continue;
+        found.set(`${title} ${i}`, fold);
+        break;
+      }
+    }
+    return found;
+  }
+
+  function keepFolds() {
+    const open = [...folds()].map(([title, fold]) => [title, fold.open]);
+    store('tarnvelFolds', { page: location.pathname, open: Object.fromEntries(open) });
+  }
+
+  function restoreFolds() {
+    const { page, open } = stored('tarnvelFolds');
+    if (page !== location.pathname) return;
+    for (const [title, fold] of folds()) fold.open = open[title] ?? fold.open;
+  }
 
   function decide(form, decision) {
     const field = (name) => form.querySelector(`[data-rv="${name}"]`);
@@ -21,11 +90,16 @@
     const order = { card: form.dataset.key, do: decision, by: field('reviewer').value.trim(), note };
     const pairs = Object.entries(order).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
     window.open(`${board.href.split('#')[0]}#${pairs.join('&')}`, '_blank', 'noopener');
+    store(draftName(form), {});
+    form.dataset.sent = '1';
     say('Confirm it on the board.');
   }
 
+  let loaded = false;
   function init() {
-    const form = document.querySelector('[data-rv="accept"]')?.closest('[data-key]');
+    if (!loaded) restoreFolds();
+    loaded = true;
+    const form = reviewForm();
     if (!form || form.dataset.bound) return;
     form.dataset.bound = '1';
     form.querySelector('[data-rv="msg"]')?.setAttribute('role', 'status');
@@ -33,7 +107,31 @@
       const decision = target.closest('button[data-rv]')?.dataset.rv;
       if (decision) decide(form, decision);
     });
+    restoreDraft(form);
+    form.addEventListener('input', () => {
+      delete form.dataset.sent;
+      keepDraft();
+    });
   }
+
+  // Letters that are typed while a page loads are lost: the next version waits for a pause.
+  const PAUSE_MS = 1000;
+  let lastTyped = 0;
+  addEventListener('input', () => (lastTyped = Date.now()));
+  addEventListener('newversion', (event) => {
+    event.preventDefault();
+    const load = () => {
+      const early = lastTyped + PAUSE_MS - Date.now();
+      if (early > 0) setTimeout(load, early);
+      else location.reload();
+    };
+    load();
+  });
+
+  addEventListener('pagehide', () => {
+    keepFolds();
+    keepDraft();
+  });
 
   // The theme changes pages without loading them anew.
   if (window.document$?.subscribe) window.document$.subscribe(init);

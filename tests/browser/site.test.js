@@ -225,10 +225,13 @@ Rules.
     const matrix = page.locator('[id$="-matrix-table"]');
     const served = await answers(`${url}efficiency.html`);
     const written = [...served.matchAll(/<tr><td><b>.*?<\/tr>/g)].map(([row]) => row.replace(/<[^>]*>/g, ''));
-    for (const way of [() => follow(page, 'Efficiency', 'Efficiency'), () => page.reload()]) {
+    const pressed = (name) => page.getByRole('button', { name, pressed: true }).waitFor();
+    await follow(page, 'Efficiency', 'Efficiency');
+    await pressed('Last 3 days');
+    await press(page, 'All time');
+    for (const way of [() => pressed('All time'), () => page.reload()]) {
       await way();
-      await page.getByRole('button', { name: 'Last 3 days', pressed: true }).waitFor();
-      await press(page, 'All time');
+      await pressed('All time');
       assert.deepEqual(
         (await rowsOf(matrix)).map((cells) => cells.join('')),
         written,
@@ -241,18 +244,11 @@ Rules.
       await page.getByLabel(end, { exact: true }).fill(Object.keys(series.tomas)[0]);
     const [mira, tomas] = await rowsOf(matrix);
     assert.equal(mira[1], '0');
-    assert.deepEqual(tomas, [
-      'tomas',
-      '1',
-      '6h / 5h',
-      '120%',
-      '120%',
-      '1.0',
-      '5.0h',
-      '125%',
-      '150%',
-      '1 of 1',
-    ]);
+    const one = ['tomas', '1', '6h / 5h', '120%', '120%', '1.0', '5.0h', '125%', '150%', '1 of 1'];
+    assert.deepEqual(tomas, one);
+    await page.reload();
+    await pressed('Custom');
+    assert.deepEqual((await rowsOf(matrix))[1], one);
   });
 
   visit('draws the charts', async (page) => {
@@ -309,6 +305,39 @@ Rules.
     await page.getByText('Write what must change first.').waitFor();
     await press(page, 'Accept');
     await page.getByText('Open this card on the local board to accept or revise it.').waitFor();
+  });
+
+  visit('lets people go on where they were when somebody changes a card', async (page) => {
+    let loads = 0;
+    const change = async (words) => {
+      loads = 0;
+      fs.appendFileSync(path.join(hub, 'cards/odd/folded.md'), `\n${words}\n`);
+      await until('a new load', () => loads);
+    };
+    page.on('load', () => loads++);
+    await page.getByText('To Do (').click();
+    await change('One.');
+    await page.locator('details[open] summary', { hasText: 'To Do (' }).waitFor();
+
+    await page.goto(url + IN_REVIEW);
+    await page.locator('[data-key][data-bound]').waitFor();
+    const field = (name) => page.getByPlaceholder(name);
+    await field('Your name').fill('Jo');
+    await field('Access code').fill('1234');
+    await field('Review comment').pressSequentially('The strap is .');
+    await page.keyboard.press('ArrowLeft');
+    await Promise.all([change('Two.'), page.keyboard.type('old, worn and ', { delay: 200 })]);
+    for (const word of ['torn', ' off']) {
+      await page.locator('[data-key][data-bound]').waitFor();
+      await change(word);
+      await page.locator('[data-key][data-bound]').waitFor();
+      await page.keyboard.type(word);
+      assert.equal(loads, 1);
+    }
+    assert.equal(await field('Review comment').inputValue(), 'The strap is old, worn and torn off.');
+    assert.equal(await field('Your name').inputValue(), 'Jo');
+    assert.equal(await field('Access code').inputValue(), '');
+    assert.doesNotMatch(await page.evaluate(() => JSON.stringify(sessionStorage)), /1234/);
   });
 
   visit('runs nothing that a card says', async (page) => {
@@ -374,12 +403,79 @@ Rules.
   });
 });
 
+/** Asks the board for a hub's site, as the page's entry "Dashboards" does; its address. */
+async function siteOf(board, guid) {
+  const address = new URL(`/api/hub/${guid}/site`, board.url);
+  const headers = { 'Content-Type': 'application/json' };
+  return until('the site', async () => {
+    const answer = await (await fetch(address, { method: 'POST', headers, body: '{}' })).json();
+    assert.match(answer.error ?? 'still being built', /still being built/);
+    return answer.url;
+  });
+}
+
+const guidOf = (board) => board.url.split('/').at(-1);
+
+journey(
+  'each hub has a site of its own, which ends with the board',
+  {
+    async prepare(board) {
+      board.machine.env.TMPDIR = board.machine.path('tmp');
+      fs.mkdirSync(board.machine.env.TMPDIR);
+      newHub(board.machine, `port: ${new URL(await useFreePort(board.hub)).port}\n`);
+    },
+  },
+  async (board, page) => {
+    const { hubs } = await (await fetch(new URL('/api/hubs', board.url))).json();
+    assert.equal(hubs.length, 2);
+    const sites = [];
+    for (const { guid, name } of hubs) {
+      const tab = await page.context().newPage();
+      const url = await siteOf(board, guid);
+      await tab.goto(url);
+      sites.push({ guid, name, url, tab });
+    }
+    for (const { guid, name, url, tab } of sites) {
+      assert.equal(await siteOf(board, guid), url);
+      await tab.reload();
+      await tab.locator('.md-header', { hasText: name }).waitFor();
+      assert.match(await tab.locator('a.tarnvel-board').getAttribute('href'), new RegExp(`${guid}$`));
+    }
+
+    process.kill(board.server.pid, 'SIGKILL');
+    await until(
+      'the end of both',
+      async () => !(await Promise.all(sites.map(({ url }) => answers(url)))).join(''),
+    );
+    await until('an empty folder', () => !fs.readdirSync(board.machine.env.TMPDIR).length);
+  },
+);
+
+test('a served site tells the new day its own forecast', async () => {
+  const machine = new Machine();
+  try {
+    const hub = machine.makeExample();
+    const url = await useFreePort(hub);
+    // From here on it is 20 seconds to midnight.
+    const east = 86_400 - 20 - (Math.floor(Date.now() / 1000) % 86_400);
+    machine.env.TZ = `XXX${east < 0 ? '+' : '-'}${new Date(Math.abs(east) * 1000).toISOString().slice(11, 19)}`;
+    const waiting = (text) => Number(text.match(/🔨(?: \||<\/td>)[^]*?(\d+) days?/)?.[1]);
+    machine.run('--hub', hub, 'build');
+    const today = waiting(fs.readFileSync(path.join(hub, 'cards/flow.md'), 'utf8'));
+    machine.start('--hub', hub, 'site', 'serve');
+    await until('tomorrow', async () => waiting(await answers(`${url}flow.html`)) === today + 1);
+  } finally {
+    await machine.close();
+  }
+});
+
 journey(
   'Accept on the site opens that decision on the board',
   { prepare: (board) => useFreePort(board.hub) },
   async (board, page) => {
     const opened = async (action) => (await Promise.all([page.context().waitForEvent('page'), action()]))[0];
-    const site = await opened(() => board.press('Dashboards'));
+    const site = await page.context().newPage();
+    await site.goto(await siteOf(board, guidOf(board)));
     await site.locator('.tarnvel-bar').first().waitFor();
     const { sections } = await (await fetch(`${board.url.replace('/hub/', '/api/hub/')}/board`)).json();
     assert.deepEqual(
@@ -402,6 +498,10 @@ journey(
     await site.locator('[data-key][data-bound]').waitFor();
     await site.getByPlaceholder('Review comment').fill('Fine & dandy, 100% #1');
     await site.getByPlaceholder('Your name').fill('Jo');
+    const nextVersion = site.waitForEvent('load');
+    board.edit(board.cardFile('TS-7'), (text) => text.replace(/estimateHours: .*/, 'estimateHours: 9'));
+    await nextVersion;
+    await site.locator('[data-key][data-bound]').waitFor();
 
     const sendingBack = await opened(() => site.getByRole('button', { name: 'Revise' }).click());
     assert.equal(await sendingBack.locator('dialog[open] textarea').inputValue(), 'Fine & dandy, 100% #1');

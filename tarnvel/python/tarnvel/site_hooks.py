@@ -1,6 +1,7 @@
 """Lets MkDocs call the engine, which runs beside it as `tarnvel site hooks HUB`."""
 import atexit
 import contextlib
+import functools
 import json
 import os
 import re
@@ -13,6 +14,7 @@ from collections.abc import Mapping
 from mkdocs.exceptions import PluginError
 
 from .guard import Guard, escape_once
+from .serving import Follower, end_with_input
 
 
 def _plain(value, levels):
@@ -106,6 +108,21 @@ class _Rewriter:
         return {"markdown": markdown, "meta": {"card": _plain(page.meta.get("card"), levels=1)}}
 
 
+def _leave_foreign_files_out(engine, files, config):
+    """Links come with a stranger's clone, and may lead to anything that its reader has on the machine."""
+    docs = os.path.realpath(config["docs_dir"])
+    linked = {}
+    for file in files:
+        path = os.path.join(docs, os.path.normpath(file.src_path))
+        # The theme's own files lie elsewhere.
+        if os.path.exists(path) and os.path.realpath(path) != path:
+            linked[path] = file
+    if linked:
+        for path in engine.ask({"do": "links", "docs_dir": docs, "paths": list(linked)})["foreign"]:
+            files.remove(linked[path])
+    return files
+
+
 def _read_any_page(*_, page, **__):
     """One file that is no UTF-8, or a link that leads nowhere, would end the whole build."""
     try:
@@ -126,6 +143,9 @@ def _apply(config, reply):
         with contextlib.suppress(KeyError, TypeError):
             for key, value in entries.items():
                 config[name][key] = value
+    # The theme prints both as they are.
+    for name in ("site_name", "site_description"):
+        config[name] = config[name] and escape_once(config[name])
     # MkDocs leaves the source of a raw <img> alone: with folder addresses it would point one folder too deep.
     config["use_directory_urls"] = False
 
@@ -159,17 +179,26 @@ def _title(page, markdown):
     return escape_once(heading[1] if heading else str(page.title))
 
 
+# MkDocs loads the hook file anew for each build of a served site.
+@functools.lru_cache(maxsize=None)
 def make_hooks(hub_dir):
     """The hooks `on_pre_build` and `on_page_markdown` of the hub in that folder."""
+    if os.environ.pop("TARNVEL_SITE_ATTENDED", None):
+        end_with_input()
     engine = _Engine(hub_dir)
     rewriter = _Rewriter(engine)
     guard = Guard()
+    follower = Follower(os.path.join(hub_dir, "tarnvel.yml"))
+
+    def on_files(files, *, config, **_):
+        return _leave_foreign_files_out(engine, files, config)
 
     def on_pre_build(config, **_):
         theme = config["theme"]
         message = {name: config[name] for name in ("docs_dir", "extra", "extra_css", "extra_javascript")}
         message["theme"] = {name: theme[name] for name in ("logo", "font", "palette") if name in theme}
-        reply = engine.ask({"do": "pre_build", **_plain(message, levels=5)})
+        question = {"do": "pre_build", **_plain(message, levels=5)}
+        reply = follower.write_pages(config, lambda: engine.ask(question))
         _apply(config, reply)
         guard.script = reply["script"]
         _set_search(config, reply.get("language", ""))
@@ -178,8 +207,9 @@ def make_hooks(hub_dir):
         events = config["plugins"].events
         if not events["page_read_source"]:
             events["page_read_source"].append(_read_any_page)
-        if rewriter.read_ahead not in events["nav"]:
-            events["nav"].append(rewriter.read_ahead)
+        for event, hook in (("files", on_files), ("nav", rewriter.read_ahead), ("serve", follower.on_serve)):
+            if hook not in events[event]:
+                events[event].append(hook)
 
     def on_page_markdown(markdown, page, **_):
         rewritten = rewriter.rewrite(markdown, page)

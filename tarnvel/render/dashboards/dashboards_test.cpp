@@ -35,20 +35,20 @@ TEST(Lanes, SortTheCardsByStage) {
 
     | Card | Story | Functional intent |
     |---|---|---|
-    | [F](f.md) |  | Wish |
+    | [F](f.md "Wish") |  | Wish |
 
 ???+ danger "🔁 Revise — sent back by the manager (1)"
 
     | Card | Story | Assignee | Est | Task |
     |---|---|---|---|---|
-    | [R](r.md) |  | — | ≈4h | a\|b |
+    | [R](r.md "a&#124;b") |  | — | ≈4h | a\|b |
 
 ??? note "⬜ Not started (2)"
 
     | Card | Story | Assignee | Est | Task | Depends on |
     |---|---|---|---|---|---|
-    | [N](n.md) | A story with a very lon… | — | ≈4h | Open | 🟢 ✅ D |
-    | [S](s.md) |  | — | — | Node | — |
+    | [N](n.md "Open") | A story with a very lon… | — | ≈4h | Open | 🟢 ✅ D |
+    | [S](s.md "Node") |  | — | — | Node | — |
 
 <small>Depends on: ✅ done · 🔨 in progress · 🧪 to test · 🔁 revise · ⬜ not started · 🟢 = all dependencies Done → card is startable now. Est = total hours (AI + developer check); ≈ = fallback estimate.</small>
 
@@ -56,7 +56,7 @@ TEST(Lanes, SortTheCardsByStage) {
 
     | Card | Story | Assignee | Est | Task |
     |---|---|---|---|---|
-    | [D](d.md) |  | — | 2.5h | Closed |
+    | [D](d.md "Closed") |  | — | 2.5h | Closed |
 )md");
 }
 

@@ -84,8 +84,9 @@ std::optional<BurndownModel> _burndown(const Config& cfg, const Cards& all_cards
   BurndownModel b;
   Finishes fin;
   for (const cards::CardRecord* card : all_cards) {
+    if (card->node || card->unscheduled) continue;
     b.scope += card->est;
-    if (is_finished(*card)) fin[*card->finish] += card->est;
+    if (const auto finished = finish_day(*card)) fin[*finished] += card->est;
   }
   if (fin.empty() || fin.begin()->first > now) return std::nullopt;
   const Date start = fin.begin()->first;

@@ -126,7 +126,7 @@ Value chart_data(const BurndownModel& b) {
 }  // namespace
 
 std::string render_daily_efficiency(const Config& cfg, const cards::Sections& sections) {
-  const Cards all = common::all_cards(sections);
+  const Cards all = work_cards(sections);
   const DailyTally daily = _user_daily(all);
   std::optional<Map> payload = _daily_payload(cfg, daily);
   if (!payload) return cfg.gen_note + INTRODUCTION + NO_DATA;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 #include "tarnvel/render/efficiency.h"
 #include "tarnvel/render/efficiency/parts.h"
 #include "tarnvel/render/records_fixture.h"
@@ -8,6 +10,7 @@ namespace tarnvel::efficiency {
 namespace {
 
 using namespace tarnvel::testing;
+using ::testing::AllOf;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::Not;
@@ -38,6 +41,64 @@ TEST(Matrix, ARowCoversTheDaysFromTheFirstFinishToToday) {
   ASSERT_EQ(rows.size(), 2U);
   EXPECT_EQ(cells(rows[0]), "(unassigned)|1|0h / 0h|—|—|0.5|0.0h|0%|0%|1 of 2|");
   EXPECT_EQ(cells(rows[1]), "zoë&lt;|3|7.3h / 3.5h|206%|325%|1.0|1.2h|15%|30%|2 of 3|");
+}
+
+/// An accepted card of ana's; `moves` are days in March and stages: "3 totest 9 done".
+cards::CardRecord accepted(const std::string& fields, const std::string& moves) {
+  cards::CardRecord card = record("status: Done, assignee: ana, finishedOn: 2025-03-05, " + fields);
+  std::istringstream words(moves);
+  for (auto [number, stage] = std::pair(0, std::string()); words >> number >> stage;) {
+    card.history.emplace_back(add_days(day("2025-03-01"), number - 1), stage);
+  }
+  return card;
+}
+
+TEST(FinishDay, IsTheLastMoveIntoReviewThatWasNotSentBack) {
+  for (const auto& [moves, expected] : std::vector<std::pair<std::string, std::string>>{
+           {"1 inprog 3 totest 5 done", "2025-03-03"},
+           {"1 totest 2 revise 3 inprog 4 totest 5 done", "2025-03-04"},
+           {"1 totest 2 revise 5 done", "2025-03-05"},
+           {"1 totest 2 done 3 inprog 5 done", "2025-03-05"},
+           {"1 inprog 5 done", "2025-03-05"},
+           {"", "2025-03-05"}}) {
+    EXPECT_EQ(finish_day(accepted("", moves)), day(expected)) << moves;
+  }
+  cards::CardRecord sent_back = accepted("", "3 totest 4 revise");
+  sent_back.bucket = "revise";
+  EXPECT_EQ(finish_day(sent_back), std::nullopt);
+}
+
+TEST(Pages, AcceptingAWeekOfWorkInOneGoMovesNoneOfIt) {
+  cards::Sections sections = {{"a", {}}};
+  for (const char* moves : {"3 totest 5 done", "4 totest 5 done", "5 totest 5 done"}) {
+    sections[0].cards.push_back(accepted("estimateHours: 6, spentHours: 6", moves));
+  }
+  const std::string series =
+      R"("series":{"ana":{"2025-03-03":[1,6.0,6.0],"2025-03-04":[1,6.0,6.0],"2025-03-05":[1,6.0,6.0]}})";
+  EXPECT_THAT(render_efficiency(page_config(), sections), HasSubstr(series));
+  EXPECT_THAT(render_daily_efficiency(page_config(), sections),
+              AllOf(HasSubstr(series), HasSubstr(R"("actual":[12.0,6.0,0.0])")));
+}
+
+TEST(Pages, OnlyWorkOnTheProjectCounts) {
+  cards::Sections sections = {{"a",
+                               {accepted("estimateHours: 6, spentHours: 3", "4 totest 5 done"),
+                                record("estimateHours: 10"), record("type: story, estimateHours: 100")}}};
+  const std::string totals = render_efficiency(page_config(), sections);
+  const std::string daily = render_daily_efficiency(page_config(), sections);
+  EXPECT_THAT(daily, HasSubstr("over all cards (<b>16h</b>)"));
+  for (const char* type : {"release-note", "user-guide"}) {
+    sections[0].cards.push_back(accepted("spentHours: 1, type: " + std::string(type), "4 totest"));
+    sections[0].cards.push_back(record("status: In Progress, spentHours: 1, type: " + std::string(type)));
+  }
+  EXPECT_EQ(render_efficiency(page_config(), sections), totals);
+  EXPECT_EQ(render_daily_efficiency(page_config(), sections), daily);
+
+  cards::CardRecord spike = accepted("spentHours: 2", "4 totest 5 done");
+  spike.unscheduled = true;
+  sections[0].cards.push_back(spike);
+  EXPECT_THAT(render_efficiency(page_config(), sections), HasSubstr(R"("2025-03-04":[2,5.0,10.0])"));
+  EXPECT_THAT(render_daily_efficiency(page_config(), sections), HasSubstr("over all cards (<b>16h</b>)"));
 }
 
 TEST(Matrix, ColoursGoByTheUnroundedValue) {

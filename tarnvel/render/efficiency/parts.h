@@ -26,8 +26,12 @@ struct DayTally {
 /// By developer, in the order of their first cards.
 using DailyTally = std::vector<std::pair<std::string, std::map<Date, DayTally>>>;
 
-/// Whether the card is closed or in review, and its day is known.
-bool is_finished(const cards::CardRecord& card);
+/// The cards of all sections but those that are the texts of a release.
+Cards work_cards(const cards::Sections& sections);
+/// When the developer of a card that is closed or in review finished it: the day of its last move into
+/// review, not that of its acceptance. Of one that was sent back after that, and of one that never moved
+/// there, its `finish`.
+std::optional<Date> finish_day(const cards::CardRecord& card);
 /// The assignee, or the name that stands for none.
 std::string developer_of(const cards::CardRecord& card);
 /// A name as a cell of a markdown table.
@@ -58,7 +62,7 @@ struct BurndownModel {
   std::optional<Date> projFinish;
   std::optional<int> delta;  // workdays to spare, below 0 when late
 };
-/// Nothing while no card is finished.
+/// Of the cards that `schedule::stats_of` counts hours of. Nothing while none is finished.
 std::optional<BurndownModel> _burndown(const Config& cfg, const Cards& all_cards,
                                        std::optional<Date> today = {});
 std::string _burndown_tiles(const Config& cfg, const BurndownModel& b);

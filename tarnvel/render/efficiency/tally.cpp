@@ -5,6 +5,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/release.h"
 #include "tarnvel/render/efficiency/parts.h"
 
 namespace tarnvel::efficiency {
@@ -18,8 +19,18 @@ Value as_configured(const config::Number& number) {
 
 }  // namespace
 
-bool is_finished(const cards::CardRecord& card) {
-  return card.finish && (card.bucket == "done" || card.bucket == "totest");
+Cards work_cards(const cards::Sections& sections) {
+  Cards found = common::all_cards(sections);
+  std::erase_if(found, [](const cards::CardRecord* card) { return contains(release::OUTPUTS, card->type); });
+  return found;
+}
+
+std::optional<Date> finish_day(const cards::CardRecord& card) {
+  if (card.bucket != "done" && card.bucket != "totest") return std::nullopt;
+  const auto& moves = card.history;
+  const auto last = std::find_if(moves.rbegin(), moves.rend(),
+                                 [](const cards::Flip& move) { return move.second != "done"; });
+  return last != moves.rend() && last->second == "totest" ? last->first : card.finish;
 }
 
 std::string developer_of(const cards::CardRecord& card) {
@@ -34,10 +45,11 @@ DailyTally _user_daily(const Cards& cards) {
   DailyTally daily;
   std::unordered_map<std::string, std::size_t> places;
   for (const cards::CardRecord* card : cards) {
-    if (!is_finished(*card)) continue;
+    const std::optional<Date> finished = finish_day(*card);
+    if (!finished) continue;
     const auto [place, added] = places.try_emplace(developer_of(*card), daily.size());
     if (added) daily.push_back({place->first, {}});
-    DayTally& day = daily[place->second].second[*card->finish];
+    DayTally& day = daily[place->second].second[*finished];
     ++day.finished;
     if (card->spent > 0) {
       day.spent += card->spent;

@@ -106,18 +106,17 @@ std::string running_table(const Config& cfg, Cards cards) {
 }  // namespace
 
 std::string render_efficiency(const Config& cfg, const cards::Sections& sections) {
-  Cards done;
   std::unordered_map<const CardRecord*, const std::string*> titles;
   for (const auto& [name, cards] : sections) {
     const auto title = cfg.section_titles.find(name);
     for (const CardRecord& card : cards) {
-      if (card.bucket != "done") continue;
-      done.push_back(&card);
       titles[&card] = title != cfg.section_titles.end() ? &title->second : &name;
     }
   }
   const auto title_of = [&](const CardRecord& card) { return *titles.at(&card); };
-  const Cards all = common::all_cards(sections);
+  const Cards all = work_cards(sections);
+  Cards done = all;
+  std::erase_if(done, [](const CardRecord* card) { return card->bucket != "done"; });
   return fill(PAGE, {{"gen_note", cfg.gen_note},
                      {"matrix", join(matrix_block(cfg, _user_daily(all)), "\n")},
                      {"developers", totals_table("Who", _eff_rows(_eff_groups(done, developer_of)))},

@@ -18,7 +18,7 @@ class Dashboards : public ::testing::Test {
   ~Dashboards() override { end_sites(); }
 
   void install_mkdocs(const std::string& script) const {
-    testing::write_program(machine / "bin/mkdocs", "#!/bin/sh\n" + script);
+    testing::write_program(machine / "bin/mkdocs", script);
   }
   std::string refusal_for(const std::string& hub) const {
     try {
@@ -33,28 +33,38 @@ class Dashboards : public ::testing::Test {
   const int port = HttpServer(0, {}).port();
 };
 
-TEST_F(Dashboards, are_those_of_the_hub_that_was_asked_for_and_end_with_the_server) {
+/// Serves the hub's folder.
+constexpr char STAND_IN[] = R"(#!/usr/bin/env python3
+import http.server, sys, threading
+address = sys.argv[sys.argv.index("-a") + 1]
+host, port = address.split(":")
+server = http.server.ThreadingHTTPServer((host, int(port)), http.server.SimpleHTTPRequestHandler)
+threading.Thread(target=server.serve_forever, daemon=True).start()
+open("starts", "a").write("x")
+print(f"INFO     -  [09:30:00] Serving on http://{address}/", flush=True)
+sys.stdin.read()
+)";
+
+TEST_F(Dashboards, of_each_hub_have_an_address_of_their_own_and_end_with_the_server) {
   SKIP_ON_WINDOWS("the stand-in needs the system's Python");
-  install_mkdocs("echo >> starts; exec python3 -m http.server --bind 127.0.0.1 " + std::to_string(port));
-  const auto served = [&](const std::string& hub) {
-    return http_request("GET", serve_site(machine / hub) + "mkdocs.yml").body;
-  };
-  EXPECT_EQ(served("a"), "a");
-  EXPECT_EQ(served("a"), "a");
-  EXPECT_EQ(machine.read("a/starts"), "\n");
-  EXPECT_EQ(served("b"), "b");
+  install_mkdocs(STAND_IN);
+  const HttpServer somebody_elses(port, {});
+  const std::string a = serve_site(machine / "a"), b = serve_site(machine / "b");
+  const auto served = [](const std::string& url) { return http_request("GET", url + "mkdocs.yml").body; };
+  EXPECT_EQ(served(a), "a");
+  EXPECT_EQ(served(b), "b");
+  EXPECT_EQ(serve_site(machine / "a"), a);
+  EXPECT_EQ(machine.read("a/starts"), "x");
   end_sites();
-  EXPECT_FALSE(port_listens(port));
+  EXPECT_THROW(served(a), OsError);
+  EXPECT_THROW(served(b), OsError);
 }
 
 TEST_F(Dashboards, that_do_not_start_tell_why) {
-  install_mkdocs("echo Building; echo 'No such theme' >&2; echo; exit 1");
+  install_mkdocs("#!/bin/sh\necho 'INFO     -  Building'; echo 'No such theme' >&2; echo; exit 1");
   EXPECT_EQ(refusal_for("a"), "409 the dashboard site did not start: No such theme");
   fs::remove(machine / "b/mkdocs.yml");
   EXPECT_EQ(refusal_for("b"), "409 this hub has no mkdocs.yml");
-
-  const HttpServer started_by_hand(port, {});
-  EXPECT_EQ(refusal_for("a"), "http://127.0.0.1:" + std::to_string(port) + "/");
 }
 
 }  // namespace
