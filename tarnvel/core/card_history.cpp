@@ -127,6 +127,13 @@ Entry read_entry(const Config& cfg, std::string_view type, std::string_view item
   return entry;
 }
 
+/// Whether somebody only took their own decision back: the card is in review again as it was.
+bool takes_back(const Entry& entry, const Entry& before) {
+  return entry.kind == "handedOver" && entry.words.empty() && !entry.by.empty() &&
+         (before.kind == "accepted" || before.kind == "sentBack") && before.by == entry.by &&
+         before.date == entry.date;
+}
+
 }  // namespace
 
 Value Entry::to_json() const {
@@ -140,17 +147,24 @@ Value Entry::to_json() const {
 
 std::vector<Entry> entries(const Config& cfg, std::string_view type, std::string_view text) {
   std::vector<Entry> read;
-  for (const std::string_view item : items_of(log_of(text))) read.push_back(read_entry(cfg, type, item));
+  for (const std::string_view item : items_of(log_of(text))) {
+    read.push_back(read_entry(cfg, type, item));
+    if (read.size() > 1 && takes_back(read[read.size() - 2], read.back()))
+      read[read.size() - 2].kind = "moved";
+  }
   return read;
 }
 
 HandOver hand_over(const Config& cfg, const cards::CardRecord& card) {
   try {
     const std::string text = read_text(card.path);
+    Entry later;
     for (const std::string_view item : items_of(log_of(text))) {
-      const Entry entry = read_entry(cfg, card.type, item);
-      if (entry.kind == "handedOver") return {entry.date, entry.by};
+      Entry entry = read_entry(cfg, card.type, item);
+      if (later.kind == "handedOver" && !takes_back(later, entry)) break;
+      later = std::move(entry);
     }
+    if (later.kind == "handedOver") return {later.date, later.by};
   } catch (const Error&) {
     // its record tells the day all the same
   }

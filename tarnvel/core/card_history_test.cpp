@@ -81,6 +81,12 @@ TEST_F(History, a_card_in_review_tells_who_handed_it_over) {
       shown("- _2025-03-04 — → **To Test** by mira_\n- _2025-03-05 — → **Revise** by ines: no_\n"
             "- _2025-03-06 — → **To Test** by tomas_\n- _2025-03-07 — priority=High by ines (live board)_\n"),
       "2025-03-06 tomas");
+  const std::string taken_back =
+      "- _2025-03-04 — → **To Test** by mira: try it_\n- _2025-03-05 — ACCEPTED → **Done** by ines (live "
+      "board)_\n"
+      "- _2025-03-05 — status=To Test, finishedOn= by ines (live board)_\n";
+  EXPECT_EQ(shown(taken_back), "2025-03-04 mira");
+  EXPECT_EQ(entries(cfg(), "", "## Progress log\n" + taken_back).front().kind, "moved");
   EXPECT_EQ(shown("- _2025-03-04 — tested, so status: To Test now_\n- _2025-03-05 — looked at_\n"),
             "2025-03-04 ");
   EXPECT_EQ(shown("- _2025-03-04 — written_\n"), "2025-03-04 ");

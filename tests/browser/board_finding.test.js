@@ -13,8 +13,21 @@ journey('a story is found by its words and opened with Enter', {}, async (board,
   await page.getByRole('complementary', { name: 'Card TS-18' }).waitFor();
   assert.equal(new URL(page.url()).hash, '#card=TS-18');
 
-  // A knowledge page is found from within a text field, too.
+  // What is not there can be asked for, in the same words.
   await board.press('Close the card');
+  await page.keyboard.press('c');
+  await board.dialog.waitFor();
+  await page.keyboard.press('Escape');
+  await board.dialog.waitFor({ state: 'detached' });
+  await page.keyboard.press('/');
+  await page.keyboard.type('A zebra');
+  await page.getByRole('option', { name: 'New story' }).waitFor();
+  await page.keyboard.press('Enter');
+  assert.equal(await board.dialog.getByLabel('Title').inputValue(), 'A zebra');
+  await board.confirm('Cancel');
+  await board.press('Clear the filters');
+
+  // A knowledge page is found from within a text field, too.
   await page.keyboard.press('Control+k');
   await page.keyboard.type('lending rules');
   await page.getByRole('group', { name: 'Knowledge' }).getByRole('option').first().click();
@@ -24,6 +37,10 @@ journey('a story is found by its words and opened with Enter', {}, async (board,
 journey('every card can be reached and moved with the arrows and a letter', {}, async (board, page) => {
   const focused = () => page.evaluate(() => document.activeElement.id);
   await board.tile('TS-14').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  assert.match(await focused(), /^card-/, 'past the rail and the bar');
+  await page.evaluate(() => document.activeElement.blur());
   await until('a card', async () => {
     await page.keyboard.press('ArrowDown');
     return (await focused()).startsWith('card-');

@@ -24,6 +24,9 @@ journey('a question arrives while she writes, and nothing moves', {}, async (boa
   await board.press('Let the agent work on it');
   await board.dialog.getByLabel('Anything it should know?').fill('Ask me about the workshop');
   await board.confirm('Start');
+  await until('the panel to take the keys, for the button is gone', () =>
+    page.evaluate(() => document.activeElement.id === 'panel'),
+  );
   await board.goTo('card=TS-9');
   await board.panel
     .getByRole('button', { name: /^Edit / })
@@ -52,6 +55,14 @@ journey('a question arrives while she writes, and nothing moves', {}, async (boa
   await option.waitFor();
   const { y, height } = await option.boundingBox();
   assert.ok(y + height < page.viewportSize().height, 'the options are in sight below all that was said');
+  const words = ask.getByRole('textbox');
+  await words.fill('Whoever asks');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await ask.waitFor({ state: 'detached' });
+  await line.click();
+  assert.equal(await words.inputValue(), 'Whoever asks');
+  await words.fill('');
   await board.press('Answer', ask);
   await board.sees('Choose an answer, or write one.', ask);
   await option.check();

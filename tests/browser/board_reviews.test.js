@@ -52,16 +52,20 @@ journey('the review shows what was asked for, and a decision can be taken back',
 
   const field = board.panel.getByLabel('Your words');
   await field.fill('Lovely');
+  await board.pasteImage(field);
+  await board.panel.locator('.verdict img').waitFor();
   await board.pressUntil('Tab', 'the button', () =>
     page.evaluate(() => document.activeElement.id === 'accept'),
   );
   await page.keyboard.press('Enter');
   await board.sees('TS-5 is accepted');
-  assert.match(board.card('TS-5'), /ACCEPTED → \*\*Done\*\* by ines.*Lovely/);
+  assert.match(board.card('TS-5'), /ACCEPTED → \*\*Done\*\* by ines.*Lovely !\[pasted-.*\.png\]\(.*\)/);
 
   await board.press('Take back');
   await until('the old status', () => /status: "?To Test/.test(board.card('TS-5')));
   await page.getByRole('complementary', { name: 'Card TS-5' }).waitFor();
   assert.equal(await field.inputValue(), 'Lovely');
+  await board.press('Leave this image out', board.panel);
+  await board.panel.locator('.verdict img').waitFor({ state: 'detached' });
   assert.notEqual(board.card('TS-5'), before);
 });

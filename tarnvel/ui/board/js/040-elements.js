@@ -111,9 +111,10 @@ function updateChildren(parent, children) {
 function draw() {
   const focused = document.activeElement;
   withResources(() => updateChildren(document.getElementById('page'), [page()]));
-  // What had the focus may have moved to another lane.
+  // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys.
   if (document.activeElement === document.body && focused !== document.body) {
-    (focused.isConnected ? focused : document.getElementById(focused.id))?.focus({ preventScroll: true });
+    const heir = focused.isConnected ? focused : document.getElementById(focused.id);
+    (heir ?? document.querySelector('.panel:not([inert])'))?.focus({ preventScroll: true });
   }
   for (const hook of afterDrawing.splice(0)) hook();
 }

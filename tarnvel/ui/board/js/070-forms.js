@@ -23,6 +23,11 @@ class Form {
     );
   }
 
+  /** Whether there are such words, or files were picked. */
+  get begun() {
+    return this.unsent || Object.values(this.values).some((value) => Array.isArray(value) && value.length);
+  }
+
   /** Runs `work` unless the last one still runs; false when it was refused. */
   async send(work) {
     if (this.busy) return false;
@@ -84,6 +89,7 @@ function formOf(selector, form, work, ...children) {
     `form${selector}`,
     {
       key: form.id,
+      id: form.id,
       novalidate: true,
       onsubmit(event) {
         event.preventDefault();

@@ -34,6 +34,8 @@ function openDialog({
   wide,
   ready = !fields && !danger,
 }) {
+  // Where nothing was begun, what the dialog is opened with this time holds.
+  if (draft && !keptForm(draft, values).begun) forget(`form ${draft}`);
   const form = draft ? keptForm(draft, values) : new Form(values);
   form.refusal = null;
   openOverlay((props, close) => {

@@ -82,8 +82,12 @@ function statusesInStage(card, stage) {
   return allowed.length ? allowed : inStage(workflowOf(card).statuses);
 }
 
-/** What the person has typed about a card in review; `by` is whoever decides in a link of the dashboard site. */
-const verdictOf = (card) => keptForm(`verdict ${card.key.toUpperCase()}`, { note: '', by: '' });
+/**
+ * What the person says about a card in review: her words, and markdown links to the images that she has pasted. `by`
+ * is whoever decides in a link of the dashboard site.
+ */
+const verdictOf = (card) => keptForm(`verdict ${card.key.toUpperCase()}`, { note: '', images: [], by: '' });
+const verdictText = ({ note: words, images }) => [words.trim(), ...images].filter(Boolean).join(' ');
 
 /** Where a yes takes the card: the closed statuses that may follow, else the next review. */
 function acceptTargets(card) {
@@ -135,7 +139,11 @@ async function decide(card, status, action, done) {
   forget(`form verdict ${card.key.toUpperCase()}`);
   if (isOpenCard(card)) showNextWaiting(card);
   try {
-    const reply = await carryMove(card, status, { action, note: values.note, actor: values.by || actor() });
+    const reply = await carryMove(card, status, {
+      action,
+      note: verdictText(values),
+      actor: values.by || actor(),
+    });
     const reopen = () => {
       Object.assign(verdictOf(card).values, values);
       openCard(card.key);
@@ -175,14 +183,16 @@ function accept(card, { status } = {}) {
 
 function sendBack(card) {
   const form = verdictOf(card);
-  if (form.values.note.trim()) {
+  if (verdictText(form.values)) {
     if (!isSeen()) return null;
     const status = sendBackTarget(card);
     return decide(card, status, status.stage === 'revise' ? 'revise' : '', 'is sent back');
   }
-  form.refusal = new Refusal('Say what has to change. Whoever takes the card next reads this first.', {
-    field: 'note',
-  });
+  // The first press leads to the field. Only who sends it empty is told why not.
+  if (document.activeElement.id === 'verdict')
+    form.refusal = new Refusal('Say what has to change. Whoever takes the card next reads this first.', {
+      field: 'note',
+    });
   return openReviewAt(card, 'verdict');
 }
 

@@ -55,12 +55,13 @@ function searchHits() {
     const pages = docs
       ? docsFiles(docs.tree).filter(({ path, title = '' }) => hasWords(`${title} ${path}`, words))
       : [];
+    const titled = cards.filter(({ task }) => hasWords(task, words));
     const views = VIEWS.filter(({ title, also = '' }) => hasWords(`${title} ${also}`, words));
     const elsewhere = address.view && cards.length > 0;
     return [
       { title: 'This key', hits: named ? [ofCard(named)] : [] },
       { title: 'Stories', hits: firstOpen(nodes, named).map(ofCard) },
-      { title: 'Cards', hits: firstOpen(cards, named).map(ofCard) },
+      { title: 'Cards', hits: firstOpen(titled.length ? titled : cards, named).map(ofCard) },
       {
         title: 'Knowledge',
         hits: pages.map(({ path, title }) => ({

@@ -107,12 +107,27 @@ function walkPanel(event) {
   event.preventDefault();
 }
 
+/** A view without cards scrolls, though the focus is still on the link that led there. */
+function walkView(event) {
+  const sheet = document.querySelector('.view .sheet');
+  if (!sheet && event.key.startsWith('Arrow')) walkCards(event);
+  else if (event.key !== ' ') sheet?.scrollBy({ top: SCROLL_STEPS[event.key] ?? 0 });
+}
+
 function closeTop(event, typing) {
   if (event.target.closest('.chat')) toggleChat();
   else if (typing) return;
   else if (address.ask) closeQuestion();
   else if (address.card) closeCard();
   else if (chatOpen) toggleChat();
+}
+
+/** Escape in a field that has no use for it itself: the keys work again, and the next one closes. */
+function leaveField({ key, target, defaultPrevented, isComposing }) {
+  if (key !== 'Escape' || defaultPrevented || isComposing) return;
+  if (!isTextField(target) || target.closest('dialog, .chat')) return;
+  target.blur();
+  target.closest('.panel')?.focus();
 }
 
 function onKey(event) {
@@ -127,8 +142,7 @@ function onKey(event) {
   if (typing) return;
   if (event.key.startsWith('Arrow') || SCROLL_STEPS[event.key]) {
     if (event.target.closest('.panel')) walkPanel(event);
-    else if (event.key.startsWith('Arrow') && !event.target.closest('.chat, .scroller:not(.outline)'))
-      walkCards(event);
+    else if (!event.target.closest('.chat, .scroller:not(.outline)')) walkView(event);
     return;
   }
   const [, , run] = KEYS.find(([key]) => key === event.key.toUpperCase()) ?? [];

@@ -1,8 +1,8 @@
 // The board: what waits for the person, and below it the work, in lanes or as a list.
 
 /**
- * Name in the address → its label, what a card has of it, whether it may have nothing, and the order of its
- * values where that is not the alphabet's.
+ * Name in the address → its label, what a card has of it, whether it may have nothing, the order of its values where
+ * that is not the alphabet's, and whether they are people.
  */
 const FILTERS = {
   section: {
@@ -11,7 +11,13 @@ const FILTERS = {
     title: (name) => sectionOf(name)?.title ?? name,
     order: () => hub.sections.map(({ name }) => name),
   },
-  assignee: { label: 'Assignee', of: (card) => [card.assignee], optional: true },
+  assignee: {
+    label: 'Assignee',
+    of: (card) => [card.assignee],
+    optional: true,
+    order: peopleChoices,
+    faces: true,
+  },
   label: { label: 'Label', of: (card) => card.labels, optional: true },
   priority: { label: 'Priority', of: (card) => [card.priority], optional: true, order: () => hub.priorities },
   type: { label: 'Task type', of: (card) => [card.issueType] },
@@ -63,12 +69,13 @@ function filterValues(name, enough = Infinity) {
 }
 
 function filterButton(name) {
-  const { label, title = (value) => value, order = () => [], optional } = FILTERS[name];
+  const { label, title = (value) => value, order = () => [], optional, faces } = FILTERS[name];
   const chosen = address[name];
   const worthChoosing = optional ? 1 : 2;
   if (!chosen && filterValues(name, worthChoosing).size < worthChoosing) return null;
   const entry = (text, value) => ({
     label: text,
+    face: faces && value,
     checked: (chosen ?? '') === value,
     run: () => go({ [name]: value }),
   });
@@ -364,6 +371,7 @@ function boardView() {
         'div.filters',
         Object.keys(FILTERS).map(filterButton),
         isFiltered() && button('Clear', clearFilters, { kind: 'quiet', icon: 'close' }),
+        isList && finishedButton(),
       ),
       troubleButton(),
       hub.deadline && h('span.due.faint', icon('calendar'), `Due ${dayText(hub.deadline, hub.today)}`),

@@ -22,20 +22,26 @@ async function saveSection(card, heading, sha, text) {
   return sectionNamed(reply, heading);
 }
 
+/** Stores pasted images with the card; a markdown link for each. */
+async function storedImages(card, images) {
+  const { files } = await post(route`card/${card.key}/files`, {
+    files: await encodedFiles(images),
+    images_only: true,
+  });
+  return files.map((file) => `![${file.name}](${file.href})`);
+}
+
 /** A text area that stores pasted images with the card, and puts their links where the cursor is. */
-function textEditor(card, form, { name = 'text', id = `${form.id}-${name}`, ...props }) {
+function textEditor(card, form, props) {
+  const id = `${form.id}-text`;
   const paste = async (images) => {
-    const { files } = await post(route`card/${card.key}/files`, {
-      files: await encodedFiles(images),
-      images_only: true,
-    });
+    const links = await storedImages(card, images);
     const area = document.getElementById(id);
     if (!area) return;
-    const links = files.map((file) => `![${file.name}](${file.href})`).join('\n');
-    area.setRangeText(links, area.selectionEnd, area.selectionEnd, 'end');
-    form.values[name] = area.value;
+    area.setRangeText(links.join('\n'), area.selectionEnd, area.selectionEnd, 'end');
+    form.values.text = area.value;
   };
-  return control(form.values, name, { id, ...props, ...takesPastedImages(paste) });
+  return control(form.values, 'text', { id, ...props, ...takesPastedImages(paste) });
 }
 
 const editors = new Map();

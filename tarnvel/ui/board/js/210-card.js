@@ -305,18 +305,30 @@ function verdictFooter(card) {
       event.preventDefault();
       return sendBack(card);
     }
-    if (event.key === 'Escape') {
-      event.preventDefault();
-      focusOn('panel');
-    }
     return null;
   };
   const refusal = refusalOf(form, 'note');
+  const { images } = form.values;
+  const paste = async (pasted) => {
+    images.push(...(await storedImages(card, pasted)));
+    form.refusal = null;
+  };
   return h(
     'footer.decision.verdict',
     { key: card.key, mounted: startLooking },
-    textEditor(card, form, {
-      name: 'note',
+    images.length > 0 &&
+      h(
+        'div.actions.pasted',
+        images.map((image) =>
+          h(
+            'span.chip',
+            { key: image },
+            markdownLine(image, card.path),
+            iconButton('close', 'Leave this image out', () => removeFrom(images, image)),
+          ),
+        ),
+      ),
+    control(form.values, 'note', {
       id: 'verdict',
       rows: 1,
       'aria-label': 'Your words',
@@ -324,6 +336,7 @@ function verdictFooter(card) {
       placeholder: 'Something to change? Write it here, or paste a screenshot.',
       onkeydown: sendOnKeys,
       changed: () => (form.refusal = null),
+      ...takesPastedImages(paste),
     }),
     refusal,
     h(
@@ -344,6 +357,7 @@ function verdictFooter(card) {
 
 /** Where the eye ends: what is to be decided about this card now. Each button has a key: none turns into another one. */
 function decisionBar(card) {
+  if (proposalFor(card)) return proposalFooter(card);
   if (scopeChanged(card)) return decisionFooter('Do the planned cards still fit?', scopeButtons(card));
   if (card.node) {
     return (
@@ -371,7 +385,9 @@ function decisionBar(card) {
       'The agent works on it.',
       button(workMark(job), () => showJob(job), { key: 'work' }),
     );
-  const mayStart = ['todo', 'revise'].includes(card.bucket);
+  const last = latestJob('agent', card.key);
+  const failed = last?.status === 'failed';
+  const mayStart = ['todo', 'revise', failed && 'inprog'].includes(card.bucket);
   const other = mayStart && cardAtWork();
   if (other)
     return decisionFooter(
@@ -381,7 +397,8 @@ function decisionBar(card) {
   return (
     mayStart &&
     decisionFooter(
-      '',
+      failed ? 'The agent could not finish it.' : '',
+      failed && button('See why', () => showJob(last), { key: 'why' }),
       button('Let the agent work on it', () => handToAgentDialog(card), { key: 'start', icon: 'agent' }),
     )
   );

@@ -23,6 +23,12 @@ function requestFields(form) {
   ];
 }
 
+/** Opens what a dialog has made. The focus goes there too, and not back to the dialog's button. */
+function showMade(key) {
+  openCard(key);
+  afterDrawing.push(() => focusOn('panel'));
+}
+
 /** Makes the hub's first section, unless an earlier try has made it already. */
 async function firstSection(name) {
   try {
@@ -83,8 +89,7 @@ function newNodeDialog(given = {}) {
         type: tier.type,
         files: await encodedFiles(values.files),
       });
-      openCard(key);
-      afterDrawing.push(() => focusOn('panel'));
+      showMade(key);
     },
   });
 }
@@ -104,11 +109,11 @@ function cardTypeChoices() {
   return [usual ? [usual.id, usual.name] : ['', 'Card'], ...others];
 }
 
-/** A single card, for what needs no request of its own. In a hub without stories it lies in its section. */
+/** A single card, for what needs no request of its own. Without a story it lies in its section. */
 function newCardDialog() {
   const stories = hub.cards.filter((card) => card.node && !isShadowed(card) && !isOuterNode(card));
   const open = cardOf(address.card);
-  const nearest = [open, cardOf(open?.parent)].find((card) => stories.includes(card)) ?? stories[0];
+  const nearest = [open, cardOf(open?.parent)].find((card) => stories.includes(card));
   const types = cardTypeChoices();
   const sections = sectionChoices();
   openDialog({
@@ -116,16 +121,17 @@ function newCardDialog() {
     draft: 'card',
     values: {
       title: '',
-      story: nearest?.key,
+      story: nearest?.key ?? '',
       section: address.section ?? sections[0]?.[0] ?? 'General',
       type: types[0][0],
       hours: '',
     },
     fields: (form) => [
       field(form, 'title', 'Title', { required: true }),
-      stories.length
-        ? field(form, 'story', innerTier().label, { options: stories.map(nodeChoice) })
-        : field(form, 'section', 'Section', sections.length ? { options: sections } : { required: true }),
+      stories.length > 0 &&
+        field(form, 'story', innerTier().label, { options: [['', 'None'], ...stories.map(nodeChoice)] }),
+      !form.values.story &&
+        field(form, 'section', 'Section', sections.length ? { options: sections } : { required: true }),
       fieldRow(
         types.length > 1 && field(form, 'type', 'Kind', { options: types }),
         isTimed() && field(form, 'hours', 'Estimate in hours', { type: 'number', min: 0, step: 'any' }),
@@ -133,12 +139,10 @@ function newCardDialog() {
     ],
     submit: 'Create card',
     async work({ title, story, section, type, hours }) {
-      const place = stories.length
-        ? { story }
-        : { section: sections.length ? section : await firstSection(section) };
+      const place = story ? { story } : { section: sections.length ? section : await firstSection(section) };
       const card = { title, type, hours: hours ? Number(hours) : undefined };
       const { created } = await changeHierarchy('breakdown', { ...place, cards: [card] });
-      openCard(created[0]);
+      showMade(created[0]);
     },
   });
 }
@@ -147,7 +151,7 @@ const newCardButton = () =>
   shortButton(
     'New card',
     newCardDialog,
-    innerTier() ? { icon: 'draft', kind: 'quiet' } : { icon: 'plus', title: 'New card (C)' },
+    innerTier() ? { icon: 'card', kind: 'quiet' } : { icon: 'plus', title: 'New card (C)' },
   );
 
 /** Gives a folder of cards the node card that it lacks. */
@@ -374,11 +378,13 @@ function proposalFor(node) {
 const awaitsPlanning = (node) =>
   isUnplanned(node) && !isRunning(latestJob('breakdown', node.key)) && !proposalFor(node);
 
+const proposalForm = (proposal) =>
+  keptForm(`breakdown ${JSON.stringify(proposal)}`, { cards: editableCards(proposal.cards) });
+
 function breakdownProposal(node) {
   const proposal = proposalFor(node);
   if (!proposal) return null;
-  const form = keptForm(`breakdown ${JSON.stringify(proposal)}`, { cards: editableCards(proposal.cards) });
-  const chosen = form.values.cards.filter((card) => card.chosen);
+  const form = proposalForm(proposal);
   const apply = async () => {
     const { created } = await post('breakdown', {
       action: 'apply',
@@ -387,16 +393,6 @@ function breakdownProposal(node) {
     });
     toast(`${counted(created.length, 'card')} created`);
   };
-  const refine = () =>
-    nodeJobDialog(
-      node,
-      'breakdown',
-      { action: 'refine' },
-      {
-        title: 'Ask for another proposal',
-        field: ['text', 'What should be different?', { rows: 3, required: true }],
-      },
-    );
   return formOf(
     '.part.proposal',
     form,
@@ -407,13 +403,36 @@ function breakdownProposal(node) {
       'div.rows',
       form.values.cards.map((card) => plannedCardRow(card)),
     ),
+  );
+}
+
+/** What can be done with the proposed cards of the node. */
+function proposalFooter(node) {
+  const form = proposalForm(proposalFor(node));
+  const chosen = form.values.cards.filter((card) => card.chosen);
+  const refine = () =>
+    nodeJobDialog(
+      node,
+      'breakdown',
+      { action: 'refine' },
+      {
+        title: 'Ask for another proposal',
+        field: ['text', 'What should be different?', { rows: 3, required: true }],
+      },
+    );
+  return decisionFooter(
+    'Nothing is created before you decide.',
     refusalOf(form),
-    h(
-      'div.actions',
-      submitButton(form, `Create ${counted(chosen.length, 'card')}`),
-      button('Ask for changes', refine),
-      button('Discard', () => post('breakdown', { action: 'discard', key: node.key }), { kind: 'quiet' }),
-    ),
+    button('Discard', () => post('breakdown', { action: 'discard', key: node.key }), {
+      key: 'discard',
+      kind: 'quiet',
+    }),
+    button('Ask for changes', refine, { key: 'refine' }),
+    submitButton(form, `Create ${counted(chosen.length, 'card')}`, {
+      key: 'create',
+      form: form.id,
+      icon: 'check',
+    }),
   );
 }
 

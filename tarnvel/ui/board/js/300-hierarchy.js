@@ -118,6 +118,8 @@ function groupRow(row) {
   const { section, group, depth } = row;
   const node = cardOf(group.key);
   const job = node && workOn(node.key);
+  const { totest, revise } = group.stats;
+  const concerns = dotted(totest > 0 && `${totest} in review`, revise > 0 && `${revise} sent back`);
   const promote = [
     { label: 'Give it a card of its own…', icon: 'story', run: () => promoteDialog(section, group) },
   ];
@@ -131,7 +133,7 @@ function groupRow(row) {
     row.fold ? foldButton(row, `Cards of ${group.title}`) : h('span.unfoldable'),
     icon(node ? tierIcon(node.type) : 'folder'),
     node ? [h('span.key', node.key), cardTitleLink(node)] : h('span.title', group.title),
-    h('span.marks', job && workMark(job), phaseBadge(group.phase)),
+    h('span.marks', job && workMark(job), phaseBadge(group.phase), !row.open && h('span.faint', concerns)),
     progressOf(group.stats) ?? h('span.progress'),
     group.id || node
       ? moreButton(`Actions for ${node?.key ?? group.title}`, () => (node ? nodeEntries(node) : promote))
@@ -157,6 +159,16 @@ function outlineRow(row) {
   return row.section ? sectionRow(row) : finishedRow(row);
 }
 
+/** Whoever looks for a finished card has to see that the list holds it back. */
+const finishedButton = () =>
+  !isFiltered() &&
+  hub.work.some(({ bucket }) => bucket === 'done') &&
+  button(
+    address.finished ? 'Hide finished' : 'Show finished',
+    () => go({ finished: address.finished ? '' : 'shown' }),
+    { kind: 'quiet' },
+  );
+
 /** What concerns the list as a whole. */
 function outlineMenu() {
   const setAll = (open) => () => {
@@ -169,11 +181,6 @@ function outlineMenu() {
   };
   const outer = outerTier();
   return moreButton('The list', () => [
-    {
-      label: 'Finished cards',
-      checked: showsFinished(),
-      run: () => go({ finished: address.finished ? '' : 'shown' }),
-    },
     { label: 'Open all', icon: 'down', run: setAll(true) },
     { label: 'Close all', icon: 'right', run: setAll(false) },
     outer && {

@@ -153,6 +153,19 @@ function topBar(current, board) {
   );
 }
 
+/** For whoever goes with Tab: past the rail, the bar and the filters. */
+function skipButton() {
+  const skip = () => {
+    const [card] = document.querySelectorAll(':is(.tile, .outline .row) .title:is(a, button)');
+    (card ?? document.querySelector('main :is(a, button, input, textarea)'))?.focus();
+  };
+  return h(
+    'button.button.skip',
+    { type: 'button', 'data-kind': 'primary', onclick: skip },
+    'Skip to the content',
+  );
+}
+
 /** "(5) TS-16 · Toolshed": what waits is told to a person who looks elsewhere. */
 function tabTitle(current) {
   if (openQuestions().some(({ expired }) => !expired)) return `The agent asks · ${hub.project.name}`;
@@ -187,6 +200,7 @@ function hubPage() {
   document.title = tabTitle(current);
   return h(
     'div.frame',
+    skipButton(),
     rail(current),
     h(
       'div.middle',
@@ -208,6 +222,7 @@ function page() {
 
 // Before the page's own handlers, whose drawing may take the target out of the page.
 addEventListener('keydown', onKey, { capture: true });
+addEventListener('keydown', leaveField);
 addEventListener('hashchange', () => {
   address = readAddress();
   redraw();
