@@ -73,9 +73,12 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
 void print_unshared(const fs::path& hub) {
   const auto unshared = sharing::unshared(hub);
   if (!unshared) return;
-  std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share them:")
-            << "\n";
+  std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share:") << "\n";
   for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
+  const std::vector<std::string> outside = sharing::unpushed_outside(hub);
+  if (!unshared->commands.empty() && !outside.empty()) {
+    std::cout << "   this pushes commits with files outside the hub, too: " << join(outside, ", ") << "\n";
+  }
 }
 
 int print_report(const Call& call) {

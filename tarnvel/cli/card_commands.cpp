@@ -8,6 +8,7 @@
 #include "tarnvel/cli/families.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/change_class.h"
+#include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/locks.h"
@@ -54,6 +55,21 @@ void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
             << ". If the card then has another assignee, that one was quicker: leave it to them.\n";
 }
 
+/// What may be wrong with a claim that succeeds.
+void print_doubts(const config::Config& cfg, const mutate::CardStartResult& start, const std::string& actor) {
+  // A card in review or sent back is nobody's by its status, yet somebody may count on it.
+  if (!start.holder.empty() && lower(start.holder) != lower(actor)) {
+    std::cout << "⚠ it was assigned to " << start.holder << "\n";
+  }
+  for (const cards::SectionCards& section : cards::collect(cfg)) {
+    if (section.section != start.section) continue;
+    if (contains(hierarchy::build_section(cfg, section.section, section.cards).scope_stale, start.key)) {
+      std::cout
+          << "⚠ the scope has changed since it was planned: ask whether to re-plan before you build it\n";
+    }
+  }
+}
+
 int start(const Call& call) {
   const fs::path hub = call.hub_to_change();
   const config::Config cfg = config::load_config(hub);
@@ -81,6 +97,7 @@ int start(const Call& call) {
   }
   std::cout << "✔ " << start.key << " → " << start.status << " · " << actor << title << "\n";
   share_claim(hub, start);
+  print_doubts(cfg, start, actor);
   return 0;
 }
 

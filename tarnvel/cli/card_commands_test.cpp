@@ -37,6 +37,15 @@ TEST_F(CardCommands, a_card_is_started_once) {
   EXPECT_THAT(run({"card", "start", "K-2"}), HasSubstr("'K-2' not found"));
 }
 
+TEST_F(CardCommands, a_start_tells_what_may_be_wrong_with_it) {
+  hub.write("cards/a/s-1.md", "---\ncard:\n  key: S-1\n  type: story\n  scope: changed\n---\n");
+  hub.write("cards/a/k-1.md",
+            "---\ncard:\n  key: K-1\n  parent: S-1\n  status: Revise\n  assignee: ben\n---\n");
+  const testing::Env ana("TARNVEL_ACTOR", "ana");
+  EXPECT_THAT(run({"card", "start", "K-1"}),
+              HasSubstr("\n⚠ it was assigned to ben\n⚠ the scope has changed since it was planned"));
+}
+
 TEST_F(CardCommands, a_start_says_that_it_has_pushed) {
   const testing::Folder origin;
   testing::git(origin.path(), {"init", "-q", "--bare"});

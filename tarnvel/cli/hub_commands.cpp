@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <iostream>
 
 #include "tarnvel/base/files.h"
@@ -25,6 +26,29 @@ Value read_answers(const fs::path& file) {
   }
 }
 
+/// The answers' sections that the new hub does not have.
+std::vector<std::string> missing_sections(const scaffold::WizardAnswers& answers,
+                                          const scaffold::NewHub& made) {
+  const config::Config cfg = config::load_config(made.hub);
+  std::vector<std::string> names;
+  for (const config::Section& section : answers.sections) {
+    if (std::ranges::find(cfg.sections, section.name, &config::Section::name) == cfg.sections.end()) {
+      names.push_back(section.name);
+    }
+  }
+  return names;
+}
+
+/// The folders of this machine's other hubs with the same id.
+std::vector<std::string> namesakes(const scaffold::NewHub& made, const std::string& id) {
+  std::vector<std::string> folders;
+  for (const auto& [guid, entry] : registry::list_hubs("active")) {
+    const std::string& path = entry.get("path").text();
+    if (guid != made.guid && hubs::project_id_of(path) == id) folders.push_back(path);
+  }
+  return folders;
+}
+
 int create(const Call& call) {
   const fs::path file = resolve(call.word(0));
   const fs::path base_dir = resolve(call.value("--in").value_or("."));
@@ -42,9 +66,17 @@ int create(const Call& call) {
   std::cout << "✔ " << made.hub << "\n";
   if (!made.pack.empty()) std::cout << "pack " << made.pack << "\n";
   if (const auto unknown = hub_answers::unknown_answers(given); !unknown.empty()) {
-    std::cout << "⚠ no answers to anything: " << join(unknown, ", ") << "\n";
+    std::cout << "⚠ nothing asks for these answers: " << join(unknown, ", ") << "\n";
+  }
+  if (const auto dropped = missing_sections(answers, made); !dropped.empty()) {
+    std::cout << "⚠ the pack has sections of its own, so these were left out: " << join(dropped, ", ")
+              << "\n";
   }
   for (const std::string& path : missing) std::cout << "⚠ there is no " << path << "\n";
+  for (const std::string& path : namesakes(made, answers.id)) {
+    std::cout << "⚠ " << path << " has the id " << answers.id << ", too: agents that ask for `--project "
+              << answers.id << "` may find neither\n";
+  }
   if (made.ingested > 0) std::cout << made.ingested << " knowledge source(s) taken in\n";
   if (!made.replaced.empty()) {
     std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
@@ -62,7 +94,8 @@ int create(const Call& call) {
       if (!contains(names, name)) names.push_back(name);
     }
     if (!names.empty())
-      std::cout << "written for agents at that repository's root: " << join(names, ", ") << "\n";
+      std::cout << "written for agents at that repository's root, to be committed with the hub: "
+                << join(names, ", ") << "\n";
   }
   if (!made.skills_error.empty()) std::cout << "⚠ agents' skills: " << made.skills_error << "\n";
   return 0;

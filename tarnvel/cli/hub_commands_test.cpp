@@ -72,7 +72,20 @@ TEST(HubCreate, TakesTheExamplesAnswersAndTellsWhoseRepositoryItWritesTo) {
   EXPECT_THAT(run_command({"hub", "create", answers.string(), "--in", (base / "new").string()}),
               AllOf(StartsWith("✔ "), Not(HasSubstr("⚠")),
                     HasSubstr("it lies in the git repository " + path_text(resolve(base.path())) + "\n"),
-                    HasSubstr("root: .claude, .agents, AGENTS.md, .mcp.json\n")));
+                    HasSubstr("with the hub: .claude, .agents, AGENTS.md, .mcp.json\n")));
+}
+
+TEST(HubCreate, NamesTheAnswersThatItDoesNotTake) {
+  const testing::Folder base;
+  const std::string answers = base.write("new.yml",
+                                         "id: garden\nname: Garden\npack: checklist\nsecions: []\n"
+                                         "business: {legal_name: Garden, country: DE, period: 2026}\n"
+                                         "sections: [{name: spring}, {name: closing}]\n")
+                                  .string();
+  EXPECT_THAT(run_command({"hub", "create", answers, "--in", (base / "new").string()}),
+              AllOf(HasSubstr("these answers: secions\n"), HasSubstr("so these were left out: spring\n")));
+  EXPECT_THAT(run_command({"hub", "create", answers, "--in", (base / "again").string()}),
+              HasSubstr("⚠ " + (base / "new/GARDENProject").string() + " has the id garden, too"));
 }
 
 TEST(HubCreate, LetsEveryTeamUseItsOwnWords) {

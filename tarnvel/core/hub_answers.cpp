@@ -26,7 +26,11 @@ class Entry {
   /// `field` is the answer that holds the mapping; "" for all answers together.
   Entry(const Value& value, std::string_view field) : values_(&value.map()), field_(field) {
     if (value.is_map()) return;
-    refuse(field, (field_.empty() ? "the answers" : "an entry of " + field_) + " must be a mapping");
+    if (field_.empty()) refuse(field, "the answers must be a mapping");
+    const std::string key = field_ == "remote_repos"                     ? "url"
+                            : field_ == "repos" || field_ == "knowledge" ? "path"
+                                                                         : "name";
+    refuse(field, "an entry of " + field_ + " must be a mapping like { " + key + ": … }");
   }
 
   const Value& get(std::string_view key) const { return values_->get(key); }

@@ -103,12 +103,15 @@ Fields _hub_words(const Config& cfg) {
     if (is_inside(repo.path, cfg.root)) own = own_entries(cfg);
   }
   for (const std::string& entry : own) not_own.push_back("':!" + entry + "'");
+  // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
+  const bool guest = !around.empty() || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();
   return {{"pid", cfg.project_id},
           {"name", cfg.project_name},
           {"sections", _sections_line(cfg)},
           {"code", cfg.code_repos.empty() && cfg.remote_repos.empty() ? "" : "yes"},
           {"around", join(around, "`, `")},
+          {"guest", guest ? "yes" : ""},
           {"own", join(own, " ")},
           {"not_own", join(not_own, " ")},
           {"hours", cfg.scheduling == "time" ? "yes" : ""},

@@ -168,6 +168,15 @@ TEST_F(Skills, procedures_say_where_the_code_is_but_committed_files_do_not) {
   EXPECT_THAT(render_skill(app, "review-card-acme"), Not(HasSubstr(folder)));
 }
 
+TEST_F(Skills, push_nothing_of_others_from_a_hub_in_a_subfolder) {
+  constexpr const char* CAREFUL = "test -z \"$(git log HEAD --not --remotes -- :/ ':!.')\" && git push\n";
+  hub.write("shop/.git/HEAD", "");
+  hub.write("shop/hub/tarnvel.yml", "project: {id: shop}\n");
+  EXPECT_THAT(render_playbook(config::load_config(hub / "shop/hub"), "progress-shop"), HasSubstr(CAREFUL));
+  hub.write("shop/tarnvel.yml", "project: {id: shop}\n");
+  EXPECT_THAT(render_playbook(config::load_config(hub / "shop"), "progress-shop"), Not(HasSubstr(CAREFUL)));
+}
+
 TEST_F(Skills, procedures_take_up_a_card_that_was_sent_back) {
   const std::string progress = render_playbook(cfg, "progress-acme");
   EXPECT_LT(progress.find("under \"to revise:\""), progress.find("== NEXT"));

@@ -143,6 +143,8 @@ TEST_F(ProceduresAmongCode, bring_the_work_to_a_colleague_and_leave_the_hub_on_i
   exchange("ines/hub");
   EXPECT_EQ(git(place / "ines", {"show", "origin/K-1-blue:app.py"}), "blue");
   EXPECT_EQ(git(place / "ines", {"ls-files", "app.py"}), "");
+  shell("ines", filled(commands("ines/hub", "review-card", "Read what was done")));
+  EXPECT_EQ(place.read("ines/.worktrees/K-1-review/app.py"), "blue");
 }
 
 }  // namespace

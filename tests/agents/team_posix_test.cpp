@@ -192,7 +192,8 @@ TEST_F(Team, a_claim_takes_no_unfinished_code_along) {
               AllOf(HasSubstr("✔ K-1 → In Progress · ben\n  Pay\nnot pushed"), HasSubstr("Half of it")));
   EXPECT_THAT(ana.git({"ls-remote", "origin", "main"}),
               StartsWith(ana.git({"rev-parse", "HEAD"}).substr(0, 40)));
-  EXPECT_THAT(ben.dovrask({"--project", "shop", "doctor"}), HasSubstr("1 change is only on this computer"));
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "doctor"}),
+              AllOf(HasSubstr("1 change is only on this computer"), HasSubstr("Half of it")));
 }
 
 TEST_F(Team, work_trees_lead_to_the_hub_itself) {

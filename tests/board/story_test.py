@@ -179,6 +179,7 @@ class Story(BoardTest):
             {"write": str(self.hub / STAGED / "chapters/rating.md"),
              "text": "# Rating\n\n## Give stars\n\n![The stars](../stars.png)\n"},
             {"run": dovrask + "guide diff v1"},
+            self.rewrite(GUIDE, r"/^<one bullet/,/Delete this hint/c\- **Rating** — how to give stars."),
             {"say": "Written."})
         self.done("release/job/" + self.post("release/v1/write", output="user-guide")["job"])
         self.expect_changes({GUIDE: NEW, f"{STAGED}/.drafted": NEW, f"{STAGED}/chapters/rating.md": NEW})
