@@ -49,7 +49,7 @@ const StatusEntry* status_named(const Config& cfg, std::string_view type, std::s
 void set_move(const Config& cfg, std::string_view type, std::string_view status, Entry& entry) {
   const StatusEntry* known = status_named(cfg, type, status);
   entry.status = known ? known->name : std::string(trim(status));
-  const std::string_view stage = known ? known->stage : "";
+  const std::string stage = known ? known->stage : "";
   entry.kind = stage == "done"     ? "accepted"
                : stage == "revise" ? "sentBack"
                : stage == "totest" ? "handedOver"

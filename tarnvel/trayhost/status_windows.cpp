@@ -67,12 +67,13 @@ std::string StatusWindows::show_window(std::string_view query) {
   if (!tray.has_window()) {
     if (std::string how = open_shell({.query = bare}); !how.empty()) return how;
   }
+  const bool is_open = !live_windows().empty();
   bool focused = false;
-  if (!live_windows().empty())
-    app_.attempt("window focus", [&] { focused = tray.focus_window(WINDOW_TITLE); });
-  if (!focused) return open_page(bare);
-  hand_over(bare);
-  return "focused";
+  if (is_open) app_.attempt("window focus", [&] { focused = tray.focus_window(WINDOW_TITLE); });
+  const std::string how = focused ? "focused" : open_page(bare);
+  // Where no window can be opened, the page that is there shows what is wanted.
+  if (focused || (is_open && how == "none")) hand_over(bare);
+  return how;
 }
 
 std::string StatusWindows::open_app() {

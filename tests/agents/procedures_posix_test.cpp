@@ -49,7 +49,8 @@ class Procedures : public ::testing::Test {
     const std::size_t start = text.find(". **" + title);
     EXPECT_NE(start, text.npos) << text;
     std::string found;
-    for (const std::string_view line : lines_lf(text.substr(start, text.find(". **", start + 1) - start))) {
+    const std::string step = text.substr(start, text.find(". **", start + 1) - start);
+    for (const std::string_view line : lines_lf(step)) {
       if (line.starts_with("       ")) found.append(trim(line)).append("\n");
     }
     return found;
