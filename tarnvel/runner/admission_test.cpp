@@ -78,7 +78,8 @@ TEST_F(Admission, a_signed_request_has_nothing_else_done) {
 
 TEST_F(Admission, what_people_ask_for_is_done) {
   // The hints of a release note's draft, where there is one.
-  agent.plan({{{"run", "find . -name 'rel-*.md' -exec sed -zi 's/<[^<>]*>/Words/g' {} +"}}});
+  agent.plan(
+      {{{"run", "find . -name 'rel-*.md' -exec sed -zi 's/<[^<>]*>/Words/g' {} +"}}, {{"say", "Finished."}}});
   const struct {
     const char *door, *body, *type, *params;
   } cases[] = {
