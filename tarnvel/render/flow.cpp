@@ -36,7 +36,7 @@ How long cards stay in each stage, in calendar days, read from the dated status 
 
 {waiting}
 )";
-constexpr char NO_MOVES[] = "_No status moves yet._";
+constexpr char NO_MOVES[] = "_No status moves yet._", NONE_WAITING[] = "_No card waits._";
 
 constexpr std::pair<const char*, const char*> STAGES[] = {
     {"inprog", "In progress"}, {"totest", "To test"}, {"revise", "Revise"}};
@@ -128,8 +128,13 @@ std::string cycle_table(const Days& days) {
          row({std::to_string(days.size()), days_text(median(days)), days_text(average(days))});
 }
 
-std::string waiting_table(const config::Config& cfg, std::vector<Waiting> waiting) {
-  if (waiting.empty()) return NO_MOVES;
+std::string waiting_table(const config::Config& cfg, Measures& measures) {
+  auto& waiting = measures.waiting;
+  if (waiting.empty()) {
+    const bool moved =
+        std::ranges::any_of(measures.stays, [](const auto& stage) { return !stage.second.empty(); });
+    return moved ? NONE_WAITING : NO_MOVES;
+  }
   std::ranges::stable_sort(waiting, std::greater(), &Waiting::days);
   waiting.resize(std::min(waiting.size(), MOST_WAITING));
   std::string table = "| Card | Section | Assignee | Stage | Waiting |\n|---|---|---|---|---:|";
@@ -155,7 +160,7 @@ std::string render_flow(const config::Config& cfg, const cards::Sections& sectio
                      {"efficiency", common::is_checklist(cfg) ? "" : " · [⚡ Efficiency](efficiency.md)"},
                      {"stages", stages_table(cfg, measures)},
                      {"cycle", cycle_table(measures.start_to_review)},
-                     {"waiting", waiting_table(cfg, measures.waiting)}});
+                     {"waiting", waiting_table(cfg, measures)}});
 }
 
 }  // namespace tarnvel::flow

@@ -8,6 +8,7 @@ namespace tarnvel::flow {
 namespace {
 
 using namespace tarnvel::testing;
+using ::testing::AllOf;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::Not;
@@ -49,8 +50,9 @@ TEST(Flow, NamesTheStagesAsTheHubDoes) {
   const cards::Sections sections = {
       {"a", {moved("key: B", {{"2025-03-03", "totest"}, {"2025-03-04", "done"}})}}};
   EXPECT_THAT(render_flow(cfg, sections),
-              HasSubstr("---:|\n| 🧪 Proof \\| read, Legal check | 1 | 1 day | 1 day | 0 |\n"
-                        "| 🔁 Rewrite | 0 |"));
+              AllOf(HasSubstr("---:|\n| 🧪 Proof \\| read, Legal check | 1 | 1 day | 1 day | 0 |\n"
+                              "| 🔁 Rewrite | 0 |"),
+                    EndsWith("## Waiting longest\n\n_No card waits._\n")));
 }
 
 TEST(Flow, SaysSoWhenNothingHasMoved) {

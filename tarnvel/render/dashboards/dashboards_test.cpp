@@ -68,6 +68,22 @@ TEST(Lanes, AreNamedAfterTheHubsOwnStatuses) {
   EXPECT_EQ(_lane_titles(&cfg).at("done"), "✅ ");
 }
 
+TEST(Lists, SpeakAsTheHubDoes) {
+  config::Config cfg = page_config();
+  cfg.scheduling = "none";
+  cfg.hierarchy = {{"season", "Season"}, {"occasion", "Occasion"}};
+  cfg.statuses = cfg.status_table = {{"To Do", "todo", 0, {}, {}},
+                                     {"Tasting", "totest", 70, {}, {}},
+                                     {"Chef's tasting", "totest", 90, {}, {}},
+                                     {"On the shelf", "done", 100, {}, {}}};
+  EXPECT_THAT(
+      three_lists({}, {}, {}, {}, &cfg),
+      AllOf(HasSubstr(
+                "<small>Depends on: ✅ On the shelf · 🧪 Tasting / Chef's tasting · ⬜ not started · "
+                "🟢 = all dependencies On the shelf → card is startable now.</small>\n"),
+            Not(HasSubstr("Story"))));
+}
+
 TEST(SectionPage, TellsTheEffortInHoursOrSteps) {
   const std::vector<cards::CardRecord> cards = {record("status: Done, estimateHours: 6, spentHours: 2.5"),
                                                 record("estimateHours: 6"), record("")};
