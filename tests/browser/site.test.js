@@ -81,7 +81,10 @@ describe('a built site has no dead link', () => {
   });
 
   onAMachine('on a checklist', (machine) => {
-    const hub = newHub(machine, 'pack: checklist\nbusiness: { legal_name: Move, country: France, period: May }\n');
+    const hub = newHub(
+      machine,
+      'pack: checklist\nbusiness: { legal_name: Move, country: France, period: May }\n',
+    );
     const card = (...words) => machine.run('--hub', hub, 'card', 'new', ...words);
     card('M-1', '--type', 'story', '--section', 'closing', '--task', 'Leave it clean');
     card('M-2', '--parent', 'M-1', '--task', 'Paint the hall');
