@@ -507,16 +507,16 @@ journey(
     await site.locator('[data-key][data-bound]').waitFor();
 
     const sendingBack = await opened(() => site.getByRole('button', { name: 'Revise' }).click());
-    assert.equal(await sendingBack.locator('dialog[open] textarea').inputValue(), 'Fine & dandy, 100% #1');
+    assert.equal(await sendingBack.getByLabel('Your words').inputValue(), 'Fine & dandy, 100% #1');
     await sendingBack.close();
 
-    const decision = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
+    board.page = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
     await site.getByText('Confirm it on the board.').waitFor();
-    const dialog = decision.locator('dialog[open]', { hasText: 'TS-5' });
-    assert.equal(await dialog.getByLabel('Your name').inputValue(), 'Jo');
+    assert.equal(await board.page.getByLabel('Your words').inputValue(), 'Fine & dandy, 100% #1');
     assert.match(board.card('TS-5'), /status: To Test/);
-    await dialog.getByRole('button', { name: 'Accept' }).click();
+    await board.accept('TS-5');
     await until('the closed card', () => /status: Done/.test(board.card('TS-5')));
-    assert.match(board.card('TS-5'), /ACCEPTED.*Jo/);
+    assert.match(board.card('TS-5'), /ACCEPTED.*Jo.*Fine & dandy/);
+    board.page = page;
   },
 );
