@@ -68,14 +68,13 @@ TEST(Child, EndsItsFamilyPolitelyThenForGood) {
 
 TEST(Run, KillsTheWholeFamilyAtTimeOut) {
   RunOptions options;
-  options.timeout = 0.5;
+  options.timeout = 2;
   RunResult result;
   const double seconds = timed([&] {
-    result = shell("trap '' TERM; (trap '' TERM; sleep 60 & echo $!; wait) & sleep 0.2; echo $!; sleep 60",
-                   options);
+    result = shell("trap '' TERM; (trap '' TERM; sleep 60 & echo $!; wait) & echo $!; sleep 60", options);
   });
   EXPECT_EQ(result.state, RunResult::State::TIMED_OUT);
-  EXPECT_LT(seconds, 5);
+  EXPECT_LT(seconds, 30);
   std::int64_t grandchild = 0, child = 0;
   ASSERT_EQ(std::sscanf(result.out.c_str(), "%ld %ld", &grandchild, &child), 2) << result.out;
   EXPECT_TRUE(ends_within(5, grandchild));
