@@ -12,7 +12,7 @@ import { Machine, launchBrowser, until } from '../tests/browser/support.js';
 const RUNS = 5;
 const cards = process.argv[2] ?? '10000';
 
-const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
+const median = (numbers) => [...numbers].sort((a, b) => a - b)[numbers.length >> 1];
 const report = (what, times) =>
   console.log(`${what}: ${median(times).toFixed(0)} ms, at worst ${Math.max(...times).toFixed(0)} ms`);
 

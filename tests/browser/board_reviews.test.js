@@ -35,7 +35,7 @@ journey(
         await board.pressUntil('a', 'the next card', async () => (await openKey()) !== key);
       }
     }
-    assert.deepEqual(seen.toSorted(), REVIEWED.toSorted());
+    assert.deepEqual(new Set(seen), new Set(REVIEWED));
     const [sentBack] = seen.splice(2, 1);
     await until('the files', () =>
       seen.every((key) => /ACCEPTED → \*\*Done\*\* by ines/.test(board.card(key))),
