@@ -260,6 +260,7 @@ TEST_F(Jobs, ASessionThatIsLostAfterSeveralLateAnswersBeginsAgainWithTheFirstReq
   ended(jobs::_agent_jobs, once);
   const std::string next = once.payload.get("job").text();
   let_question_expire(next);
+  jobs::rebuild_wait(hub);  // it reads the environment
   const testing::Env lost("FAKE_LOST", "s-1");
   const Reply twice = answer(next, R"({"id": "q", "answers": {"Which database?": "Postgres"}})");
   EXPECT_EQ(ended(jobs::_agent_jobs, twice).get("status"), "done");
