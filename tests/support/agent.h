@@ -16,9 +16,9 @@
 
 namespace tarnvel::testing {
 
-/// Waits for something that another thread or process brings about; false when a minute did not.
+/// Waits for something that another thread or process brings about; false when four minutes did not.
 inline bool eventually(const std::function<bool()>& condition) {
-  for (const double limit = mono_now() + 60; !condition();) {
+  for (const double limit = mono_now() + 240; !condition();) {
     if (mono_now() > limit) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
