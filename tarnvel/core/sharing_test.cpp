@@ -39,8 +39,9 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
 
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(told(*unshared(hub)), "2 changes are only on this computer");
+  const std::string quote = HOST_STYLE == Style::WINDOWS ? "\"" : "'";
   EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre("cd '" + hub.string() + "'", "git add --all .",
+              ElementsAre("cd " + quote + hub.string() + quote, "git add --all .",
                           "git commit -m \"Work on the board\" -- .", "git push -u origin HEAD"));
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "all"});
