@@ -26,7 +26,7 @@ class Recovery : public RunnerTest {
     const std::string in_hub = "cd '" + testing::script_path(hub) + "' && ";
     agent.plan({{{"write", (hub / "open.md").string()}, {"text", "half"}},
                 {{"run", in_hub + "echo half >committed.md && git add committed.md && git commit -qm half"}},
-                {{"run", "echo half done"}},
+                {{"run", "echo $PPID >'" + testing::script_path(agent_pid) + "'; echo half done"}},
                 agent.hold()});
   }
   void start_half_a_job(const std::string& id) {
@@ -34,6 +34,7 @@ class Recovery : public RunnerTest {
     EXPECT_TRUE(eventually([&] { return agent.log().find("half done") != std::string::npos; })) << id;
   }
 
+  const fs::path agent_pid = machine / "agent_pid";
   const testing::Env name{"GIT_AUTHOR_NAME", "ada"}, email{"GIT_AUTHOR_EMAIL", "ada@example.org"},
       committer{"GIT_COMMITTER_NAME", "ada"}, committer_email{"GIT_COMMITTER_EMAIL", "ada@example.org"};
 };
@@ -44,9 +45,8 @@ TEST_F(Recovery, a_killed_runner_tells_the_cloud_and_the_repeated_job_brings_all
   const std::string id = implement();
   start_half_a_job(id);
   kill_runner();
-  EXPECT_TRUE(eventually([&] {
-    return run({"pgrep", "-f", agent.exe()}).out.empty();
-  })) << "its agent works on";
+  const std::int64_t pid = std::stoll(read_text(agent_pid));
+  EXPECT_TRUE(eventually([&] { return !pid_alive(pid); })) << "its agent works on";
 
   start();
   EXPECT_EQ(outcome(id), "stopped: the runner ended before the job did");
