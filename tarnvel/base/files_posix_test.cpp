@@ -105,8 +105,8 @@ TEST(WriteText, WritesInPlaceWhereTheFolderIsClosed) {
   const pid_t pid = fork();
   if (pid == 0) {
     if (setgid(65534) != 0 || setuid(65534) != 0) _exit(2);
-    write_text(file, "new");
     try {
+      write_text(file, "new");
       write_text(folder / "closed/other.md", "new");
     } catch (const OsError& error) {
       _exit(error.code() == EACCES ? 0 : 3);
