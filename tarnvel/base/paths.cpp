@@ -243,6 +243,8 @@ bool is_plain_name(std::string_view s, Style style) {
 
 const fs::path& data_folder() { return data_folder_slot(); }
 
+fs::path ui_folder() { return data_folder() / "ui"; }
+
 void set_data_folder(const fs::path& folder) { data_folder_slot() = folder; }
 
 }  // namespace tarnvel

@@ -68,6 +68,8 @@ bool is_plain_name(std::string_view s, Style style = HOST_STYLE);
 /// Where the program's own files lie: `share/tarnvel` beside the installed program, else the source
 /// tree it was built from. Looked up once.
 const fs::path& data_folder();
+/// Its pages, styles and icons.
+fs::path ui_folder();
 /// For tests.
 void set_data_folder(const fs::path& folder);
 

@@ -22,10 +22,10 @@ namespace fs = std::filesystem;
 using Environment = std::map<std::string, std::string>;
 
 struct RunOptions {
-  fs::path cwd;                    // empty: ours
-  std::optional<Environment> env;  // nothing: ours
-  std::string input;               // what standard input holds; for `run` only
-  double timeout = -1;             // seconds; negative: none; for `run` only
+  fs::path cwd = {};                    // empty: ours
+  std::optional<Environment> env = {};  // nothing: ours
+  std::string input = {};               // what standard input holds; for `run` only
+  double timeout = -1;                  // seconds; negative: none; for `run` only
   /// Above 0: a child with more bytes than this unread on one of its outputs has flooded it, and is killed.
   std::size_t backlog = 0;
 };

@@ -18,18 +18,6 @@ namespace tarnvel {
 
 namespace {
 
-/// Foreground threads that still run. Never destroyed: they may outlive `main`.
-struct Foreground {
-  std::mutex mutex;
-  std::condition_variable ended;
-  int running = 0;
-};
-
-Foreground& foreground_threads() {
-  static Foreground& one = *new Foreground;
-  return one;
-}
-
 void run_reporting(const std::string& name, const std::function<void()>& work) {
   try {
     work();
@@ -53,31 +41,15 @@ void note_interrupt() {
 
 }  // namespace
 
-void start_thread(const std::string& name, std::function<void()> work, bool foreground) {
-  Foreground& counted = foreground_threads();
-  const auto count = [&counted, foreground](int change) {
-    if (!foreground) return;
-    std::lock_guard lock(counted.mutex);
-    counted.running += change;
-    counted.ended.notify_all();
-  };
-  count(1);
+void start_thread(const std::string& name, std::function<void()> work) {
   try {
-    std::thread([name, work = std::move(work), count] {
+    std::thread([name, work = std::move(work)] {
       port::name_thread(name);
       run_reporting(name, work);
-      count(-1);
     }).detach();
   } catch (const std::system_error& error) {
-    count(-1);
     throw OsError("cannot start a thread: " + error.code().message(), error.code().value());
   }
-}
-
-void join_foreground() {
-  Foreground& counted = foreground_threads();
-  std::unique_lock lock(counted.mutex);
-  counted.ended.wait(lock, [&] { return counted.running == 0; });
 }
 
 void parallel_for(std::size_t count, const std::function<void(std::size_t)>& work) {

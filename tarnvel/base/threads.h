@@ -10,10 +10,9 @@
 /// Background threads, events, timers, work on all cores.
 namespace tarnvel {
 
-/// Starts a detached thread; what escapes from `work` is reported on standard error. The program may
-/// end while it runs, unless it is a `foreground` one: `join_foreground` waits for those.
-void start_thread(const std::string& name, std::function<void()> work, bool foreground = false);
-void join_foreground();
+/// Starts a detached thread; what escapes from `work` is reported on standard error. The program may end
+/// while it runs.
+void start_thread(const std::string& name, std::function<void()> work);
 
 /// Calls `work(i)` for every i below `count`, on all cores, and waits. The first exception by index is
 /// thrown again. `work` must be safe to run side by side.

@@ -9,6 +9,8 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
+#include "tarnvel/base/text.h"
+#include "tests/support/agent.h"
 
 namespace tarnvel {
 namespace {
@@ -17,23 +19,13 @@ void sleep_ms(int milliseconds) { std::this_thread::sleep_for(std::chrono::milli
 
 TEST(StartThread, ReportsWhatEscapes) {
   const Capture capture;
-  start_thread(
-      "sweeper", [] { throw ValueError("no broom"); }, true);
-  start_thread(
-      "asker", [] { throw ExitRequest("enough"); }, true);
-  join_foreground();
-  EXPECT_NE(capture.text().find("sweeper: ValueError: no broom\n"), std::string::npos);
-  EXPECT_NE(capture.text().find("asker: enough\n"), std::string::npos);
-}
-
-TEST(StartThread, OnlyForegroundThreadsAreAwaited) {
-  static Event& never = *new Event;  // awaited until the very end
-  std::atomic<bool> done = false;
-  start_thread("background", [] { never.wait(); });
-  start_thread(
-      "foreground", [&] { sleep_ms(50), done = true; }, true);
-  join_foreground();
-  EXPECT_TRUE(done);
+  start_thread("sweeper", [] { throw ValueError("no broom"); });
+  start_thread("asker", [] { throw ExitRequest("enough"); });
+  EXPECT_TRUE(testing::eventually([&] {
+    const std::string text = capture.text();
+    const std::vector<std::string_view> lines = lines_lf(text);
+    return contains(lines, "sweeper: ValueError: no broom") && contains(lines, "asker: enough");
+  }));
 }
 
 TEST(ParallelFor, DoesEverythingOnceOnSeveralThreads) {

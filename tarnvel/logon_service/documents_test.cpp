@@ -19,9 +19,7 @@ const Environment VARIABLES = {{"TARNVEL_CLAUDE", "/a b/claude"}, {"PATH", "/bin
 
 /// What a script in Python makes of a document, as JSON.
 Value read_with_python(const std::string& script, const std::string& document) {
-  RunOptions options;
-  options.input = document;
-  const RunResult result = run({PYTHON, "-c", "import json, sys\n" + script}, options);
+  const RunResult result = run({PYTHON, "-c", "import json, sys\n" + script}, {.input = document});
   EXPECT_TRUE(result.ok()) << result.err;
   return json_parse(result.out);
 }

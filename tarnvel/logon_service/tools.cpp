@@ -47,9 +47,7 @@ bool _is_query(const std::vector<std::string>& argv) {
 ToolResult _run(const std::vector<std::string>& argv, double timeout) {
   if (const std::optional<fs::path> stub = _stub_dir()) return record_call(*stub, argv);
 
-  RunOptions options;
-  options.timeout = timeout;
-  const RunResult result = run(argv, options);
+  const RunResult result = run(argv, {.timeout = timeout});
   if (result.state == RunResult::State::NOT_STARTED) return {1, result.error};
   if (!result.ran()) return {1, fmt::format("{} did not end within {} s", argv[0], short_number(timeout))};
   return {result.code, result.text()};

@@ -76,7 +76,7 @@ std::string checked_address(std::string_view url) {
 }
 
 std::string machine_name() {
-  const RunResult asked = run({"hostname"}, {.cwd = {}, .env = {}, .input = {}, .timeout = 5});
+  const RunResult asked = run({"hostname"}, {.timeout = 5});
   return trimmed_text(asked.ok() ? decode_lossy(asked.out) : "", "runner");
 }
 

@@ -31,7 +31,7 @@ std::vector<std::int64_t> numbers_of(std::string_view version) {
 /// The last line that the program printed. `ProcessError` when it fails.
 std::string last_line_of(const std::string& what, const std::vector<std::string>& argv, double timeout,
                          const fs::path& cwd = {}) {
-  const RunResult result = run(argv, {.cwd = cwd, .env = {}, .input = {}, .timeout = timeout});
+  const RunResult result = run(argv, {.cwd = cwd, .timeout = timeout});
   if (result.state == RunResult::State::TIMED_OUT)
     throw ProcessError(what + " did not end within " + short_number(timeout) + " s");
   const std::string output =

@@ -24,7 +24,7 @@ class Updates : public RunnerTest {
   static std::string archive_of(const std::string& version) {
     const testing::Folder folder;
     write_engine(folder, version);
-    EXPECT_TRUE(run({"tar", "-czf", "a.tgz", "engine"}, {.cwd = folder.path(), .env = {}, .input = {}}).ok());
+    EXPECT_TRUE(run({"tar", "-czf", "a.tgz", "engine"}, {.cwd = folder.path()}).ok());
     return folder.read("a.tgz");
   }
 

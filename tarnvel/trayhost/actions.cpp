@@ -27,9 +27,7 @@ struct Outcome {
 Outcome _cli(const App& app, const Texts& words, int seconds) {
   Texts argv = {app.program(), "-m", "tarnvel", "runner"};
   argv.insert(argv.end(), words.begin(), words.end());
-  RunOptions options;
-  options.timeout = seconds;
-  const RunResult result = run(argv, options);
+  const RunResult result = run(argv, {.timeout = double(seconds)});
   if (result.state == RunResult::State::NOT_STARTED) return {1, result.error};
   if (!result.ran()) return {1, fmt::format("timed out after {} s", seconds)};
   return {result.code, result.text()};

@@ -26,9 +26,7 @@ constexpr std::array DISPLAY_VARIABLES = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHOR
 /// learned since; none when we are no such service.
 Words service_prefix() {
   if (env("INVOCATION_ID").empty()) return {};
-  RunOptions options;
-  options.timeout = 3;
-  const RunResult listing = run({"systemctl", "--user", "show-environment"}, options);
+  const RunResult listing = run({"systemctl", "--user", "show-environment"}, {.timeout = 3});
   if (!listing.ok()) return {};
   Words prefix = {"systemd-run", "--user", "--collect", "--scope", "--quiet", "--", "env"};
   if (!env("DISPLAY").empty() || !env("WAYLAND_DISPLAY").empty()) return prefix;

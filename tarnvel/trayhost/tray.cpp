@@ -36,7 +36,7 @@ Rgb rgb_of(std::string_view color) {
   return GREY;
 }
 
-fs::path ui_dir() { return data_folder() / "ui"; }
+fs::path ui_dir() { return ui_folder(); }
 
 fs::path icon_dir() { return ui_dir() / "icons"; }
 

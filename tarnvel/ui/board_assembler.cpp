@@ -153,7 +153,7 @@ void read_region(std::string_view region, const std::string& layer, Parts& parts
 
 }  // namespace
 
-fs::path ui_dir() { return data_folder() / "ui"; }
+fs::path ui_dir() { return ui_folder(); }
 fs::path parts_dir() { return ui_dir() / "board"; }
 fs::path board() { return ui_dir() / "board.html"; }
 

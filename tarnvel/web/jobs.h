@@ -103,6 +103,11 @@ std::optional<Map> job_view(const JobTable& table, const std::string& id, const 
 /// `tool` in that. Times are seconds since the epoch; `ended` is null while it runs.
 List hub_jobs(const fs::path& hub);
 
+/// How many seconds a run may work, and be silent, and what is said of one that went on.
+inline constexpr double LONGEST_RUN_S = 4 * 3600, LONGEST_SILENCE_S = 30 * 60;
+inline constexpr const char* TOO_LONG = "stopped after 4 hours";
+inline constexpr const char* SILENT = "stopped — 30 minutes without a sign of life";
+
 /// Where, for whom and how an agent runs.
 struct RunContext {
   fs::path hub = {};
@@ -118,8 +123,8 @@ struct RunContext {
   std::function<void(const std::string& kind, const std::string& text, const Map& fields)> event = {};
   /// Once the agent has its prompt.
   std::function<void(std::shared_ptr<harness::Proc>)> started = {};
-  /// Seconds in all, and without a sign of life; both stand still while a question is open.
-  double time_limit = 4 * 3600, silence_limit = 30 * 60;
+  /// Both stand still while a question is open.
+  double time_limit = LONGEST_RUN_S, silence_limit = LONGEST_SILENCE_S;
 };
 
 /// Runs one agent to its end: shows what it does, passes its questions on, refuses whatever else it asks for,

@@ -48,7 +48,7 @@ Availability shell_available(const Machine& machine) {
 }
 
 fs::path _shell_icon_path() {
-  const fs::path icon = data_folder() / "ui" / "icons" / "runner.ico";
+  const fs::path icon = ui_folder() / "icons" / "runner.ico";
   return is_file(icon) ? icon : fs::path();
 }
 

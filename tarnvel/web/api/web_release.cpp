@@ -141,7 +141,7 @@ void answer(server::HandlerHost& host, const fs::path& hub, const std::function<
 void publish(server::HandlerHost& host, const fs::path& hub, const std::string& tag, const Map& req,
              decltype(release_publish_rows)* publish_rows) {
   answer(host, hub, [&](const Config& cfg) {
-    Map result = publish_rows(cfg, tag, req, trimmed_text(req.get("actor"), "manager"), true);
+    Map result = publish_rows(cfg, tag, req, server::actor_of(req), true);
     if (truthy(result.get("published"))) jobs::_rebuild_async(hub);
     return result;
   });

@@ -21,8 +21,6 @@ using Kind = AgentEvent::Kind;
 constexpr const char* INTRODUCTION =
     "You work on the Dovrask hub {hub}. Address it as `dovrask --project {pid} …` and hold the invariants of "
     "its AGENTS.md.";
-constexpr const char* TOO_LONG = "stopped after 4 hours";
-constexpr const char* SILENT = "stopped — 30 minutes without a sign of life";
 constexpr const char* DEAF = "stopped — the agent does not read what it is told";
 constexpr const char* FLOODED = "stopped — the agent flooded its output";
 

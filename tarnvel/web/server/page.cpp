@@ -28,8 +28,6 @@ constexpr AssetType ASSET_TYPES[] = {
     {".ico", "image/x-icon"},
 };
 
-fs::path ui_folder() { return data_folder() / "ui"; }
-
 /// The text of the script element that has no attributes.
 std::string_view inline_script(std::string_view html) {
   constexpr std::string_view OPENING = "<script>";

@@ -72,13 +72,13 @@ void JobsAPI::_approve_plan(const fs::path& hub, const Map& req) {
   if (std::ranges::none_of(plan.get("sections").list(), has_cards)) {
     return _refuse(400, "empty plan — nothing to approve; propose a new plan or discard this one");
   }
-  const Map stamped = discovery::stamp_plan(hub, plan, trimmed_text(req.get("actor"), "manager"));
+  const Map stamped = discovery::stamp_plan(hub, plan, server::actor_of(req));
   jobs::_rebuild_async(hub);
   _json(merge_ok(stamped));
 }
 
 void JobsAPI::_discard_plan(const fs::path& hub, const Map& req) {
-  const Map document = discovery::discard_proposal(hub, trimmed_text(req.get("actor"), "manager"));
+  const Map document = discovery::discard_proposal(hub, server::actor_of(req));
   _json(Map{{"ok", true}, {"status", field_text(document.get("status"), "none")}});
 }
 
@@ -92,7 +92,7 @@ void JobsAPI::_start_addcards(const fs::path& hub, const Map& req) {
                                 .requirement = field_text(req.get("requirement")),
                                 .scope = jobs::_scope_of(hub, req),
                                 .model = _model_of(choice->engine, "discovery"),
-                                .actor = trimmed_text(req.get("actor"), "manager"),
+                                .actor = server::actor_of(req),
                                 .effort = choice->effort};
 
   const std::string id = jobs::new_job_id(), agent = server::_find_claude();
