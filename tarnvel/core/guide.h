@@ -53,6 +53,8 @@ struct NewChapter {
 /// One that is staged already stays as it is.
 fs::path stage(const Config& cfg, std::string_view tag, std::string_view slug,
                const std::optional<NewChapter>& fresh = {});
+/// Whether a staged chapter still holds a hint of its template.
+bool has_hints(const Config& cfg, std::string_view tag);
 /// Compares the staged chapters with the live ones, fills the tables of chapters and images on the guide's
 /// card and returns them, with a warning for each heading that is gone.
 std::string diff(const Config& cfg, std::string_view tag);

@@ -85,14 +85,18 @@ std::string with_assignee(const config::Config& cfg, const CardRecord& card) {
 void add_cards(const config::Config& cfg, const std::vector<CardRecord>& cards,
                const schedule::KeyBuckets& key_bucket, Section& state) {
   Cards startable;
+  std::vector<std::string> waiting;
   for (const CardRecord& card : cards) {
     if (card.node) continue;
     const bool taken = is_taken(cfg, card);
     if (taken || card.bucket == "inprog") state.held.push_back(with_assignee(cfg, card));
     if (card.bucket == "revise") state.to_revise.push_back(with_assignee(cfg, card));
-    const bool waits = std::ranges::binary_search(state.stale, card.key);
+    const bool waits = card.bucket != "done" && std::ranges::binary_search(state.stale, card.key);
+    if (waits) waiting.push_back(card.key);
     if (!taken && !waits && schedule::startable(card, key_bucket)) startable.push_back(&card);
   }
+  std::ranges::sort(waiting);
+  state.stale = std::move(waiting);
   std::ranges::stable_sort(startable, {}, &CardRecord::priorityRank);
   for (const CardRecord* card : startable) {
     state.startable.push_back(

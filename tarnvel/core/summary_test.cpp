@@ -94,6 +94,7 @@ TEST_F(Summary, one_section_offers_its_cards_in_order) {
   add_backend();
   hub.write_card("backend/pay/refund/story.md", "key: ST-2, type: story, task: Refund, scope: changed");
   hub.write_card("backend/pay/refund/7.md", "key: P-7, task: Ask again");
+  hub.write_card("backend/pay/refund/8.md", "key: P-8, status: Done");
   const std::string state = printed(cfg("sections: [{name: backend}]\n"), "Backend");
   EXPECT_EQ(state.substr(state.find("   🟢")), R"(   🟢 = can be started now, in this order
    🟢 P-4 [3h] Receipts
@@ -103,7 +104,7 @@ TEST_F(Summary, one_section_offers_its_cards_in_order) {
 == STORIES
    🧩 EP-1 Payments — In delivery 0/2
    📖 ST-1 Checkout — In delivery 1/5
-   📖 ST-2 Refund — Scope changed · Being planned
+   📖 ST-2 Refund — Scope changed · In delivery 1/2
 
 )");
   config::Config checklist = cfg("");

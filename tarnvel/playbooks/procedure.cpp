@@ -25,19 +25,20 @@ std::string procedure(const Config& cfg, const std::string& role, int port) {
   return content::service().procedure(role, values);
 }
 
-/// Where the hub and its code lie on this machine; "" for a role or a hub that needs no code.
+/// Where the hub lies on this machine, and for a role that needs it the code.
 std::string places(const Config& cfg, std::string_view role) {
   const std::string missing = "not on this machine";
   const auto line = [](const std::string& name, const std::string& place) {
     return "- " + name + ": " + place + "\n";
   };
-  std::string lines;
-  for (const config::CodeRepo& repo : cfg.code_repos) {
-    lines += line("`" + repo.id + "`", is_dir(repo.path) ? "`" + repo.path + "`" : missing);
+  std::string lines = line("the hub", "`" + path_text(cfg.root) + "`");
+  if (contains(CODE_ROLES, role)) {
+    for (const config::CodeRepo& repo : cfg.code_repos) {
+      lines += line("`" + repo.id + "`", is_dir(repo.path) ? "`" + repo.path + "`" : missing);
+    }
+    for (const std::string& url : cfg.remote_repos) lines += line(url, missing);
   }
-  for (const std::string& url : cfg.remote_repos) lines += line(url, missing);
-  if (!contains(CODE_ROLES, role) || lines.empty()) return "";
-  return "\n**On this machine**\n\n" + line("the hub", "`" + path_text(cfg.root) + "`") + lines;
+  return "\n**On this machine**\n\n" + lines;
 }
 
 }  // namespace

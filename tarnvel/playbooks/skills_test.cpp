@@ -125,7 +125,8 @@ TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
   const std::string rules = "\n## House rules (from tarnvel.yml)\n\nBe brief.\n";
   const std::string skill = render_skill(cfg, "progress-acme", false);
   EXPECT_THAT(skill, EndsWith("---\n" + _marker("acme") + "\n\n" + procedure + rules));
-  EXPECT_EQ(render_playbook(cfg, "progress-acme"), procedure + rules);
+  EXPECT_EQ(render_playbook(cfg, "progress-acme"),
+            procedure + rules + "\n**On this machine**\n\n- the hub: `" + path_text(cfg.root) + "`\n");
   EXPECT_THAT(render_playbook(cfg, "progress-acme", true),
               HasSubstr(rules + "\n## Agent rules\n\n- Never quote code"));
 
@@ -164,7 +165,7 @@ TEST_F(Skills, procedures_say_where_the_code_is_but_committed_files_do_not) {
   EXPECT_THAT(render_playbook(app, "review-card-acme"),
               EndsWith("- the hub: `" + folder + "`\n- `app`: `" + path_text(app.root / "app") +
                        "`\n- `web`: not on this machine\n"));
-  EXPECT_THAT(render_playbook(app, "progress-acme"), Not(HasSubstr(folder)));
+  EXPECT_THAT(render_playbook(app, "progress-acme"), EndsWith("\n- the hub: `" + folder + "`\n"));
   EXPECT_THAT(render_skill(app, "review-card-acme"), Not(HasSubstr(folder)));
 }
 
@@ -180,7 +181,8 @@ TEST_F(Skills, push_nothing_of_others_from_a_hub_in_a_subfolder) {
 TEST_F(Skills, procedures_take_up_a_card_that_was_sent_back) {
   const std::string progress = render_playbook(cfg, "progress-acme");
   EXPECT_LT(progress.find("under \"to revise:\""), progress.find("== NEXT"));
-  EXPECT_THAT(render_playbook(cfg, "implement-ai-card-acme"), HasSubstr("**In `Revise`** it was sent back"));
+  EXPECT_THAT(render_playbook(cfg, "implement-ai-card-acme"),
+              HasSubstr("If it was sent back, the newest log line with `Revise` says why"));
 }
 
 TEST_F(Skills, shipped_procedures_fit_the_hub) {

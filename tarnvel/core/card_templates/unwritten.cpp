@@ -54,11 +54,12 @@ bool is_unwritten(const Config& cfg, std::string_view type, std::string_view tex
 bool has_draft_hints(std::string_view text) {
   static const std::vector<std::string> HINTS = [] {
     // As far as they are the same in every draft.
-    const Pattern hint(R"(^<[^<>{]+)", Pattern::MULTILINE);
+    const Pattern hint(R"(^(?:## )?(<[^<>{]+))", Pattern::MULTILINE);
     std::vector<std::string> hints;
-    for (const std::string_view draft : {RELEASE_NOTE_TEMPLATE, USER_GUIDE_TEMPLATE}) {
+    for (const std::string_view draft :
+         {RELEASE_NOTE_TEMPLATE, USER_GUIDE_TEMPLATE, GUIDE_CHAPTER_TEMPLATE}) {
       for (const Pattern::Match& match : hint.all(draft))
-        hints.push_back(collapse(group_text(draft, match, 0)));
+        hints.push_back(collapse(group_text(draft, match, 1)));
     }
     return hints;
   }();

@@ -260,6 +260,13 @@ fs::path stage(const Config& cfg, std::string_view tag, std::string_view slug,
   return file;
 }
 
+bool has_hints(const Config& cfg, std::string_view tag) {
+  const Guide guide(cfg, tag);
+  return std::ranges::any_of(_chapters_in(guide.staged), [&](const std::string& slug) {
+    return playbooks::has_draft_hints(guide.staged_text(slug));
+  });
+}
+
 std::string diff(const Config& cfg, std::string_view tag) {
   const std::lock_guard lock(config::config_lock(cfg.root));
   const Guide guide(cfg, tag);

@@ -26,8 +26,8 @@ constexpr const char* PLAYBOOK_PROMPT =
     "Run `dovrask --project {pid} playbook {playbook}` and follow it for {what}.";
 constexpr const char* DRAFT_PROMPT = " Its draft card {key} exists already; go on writing in {path}.";
 constexpr const char* DELTA_PROMPT =
-    "\n\nIts scope has changed since its cards were planned. Keep the cards that still fit, change or drop "
-    "the outdated ones that nobody has started, and add what is missing.";
+    "\n\nIts scope has changed since its cards were planned. This run makes the new plan: nobody has to "
+    "choose \"Keep the plan\" after it.";
 
 /// The frame around the work of every runner.
 class Job {
@@ -147,8 +147,9 @@ cards::CardRecord draft_card(const Config& cfg, const std::string& tag, bool is_
 }
 
 /// An agent may hand over a draft that it has not written: it goes back to where it was.
-void require_written(const Config& cfg, const cards::CardRecord& draft) {
-  if (!playbooks::has_draft_hints(read_text(draft.path))) return;
+void require_written(const Config& cfg, const std::string& tag, const cards::CardRecord& draft) {
+  const bool is_guide = draft.type == guide::GUIDE_TYPE;
+  if (!playbooks::has_draft_hints(read_text(draft.path)) && !(is_guide && guide::has_hints(cfg, tag))) return;
   const auto turn = locks::lock_card(draft.path);
   const std::optional<cards::CardRecord> card = cards::parse_card(cfg, draft.path);
   if (card && card->bucket == "totest" && draft.bucket != "totest") {
@@ -319,7 +320,7 @@ void _run_communicate_job(const std::string& job_id, const fs::path& hub, const 
         playbook_prompt(cfg, is_guide ? "user-guide" : "release-notes", "the release " + tag) +
         fill(DRAFT_PROMPT, {{"key", draft.key}, {"path", draft.path.string()}});
     require_ok(run_agent(job.context, {.prompt = prompt, .write = true}));
-    require_written(cfg, draft);
+    require_written(cfg, tag, draft);
   };
   job.run(write, [&] {
     const Config cfg = config::load_config(hub);

@@ -5,6 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/discovery.h"
+#include "tarnvel/core/guide.h"
 #include "tarnvel/core/release.h"
 #include "tarnvel/core/replan_watch.h"
 #include "tarnvel/web/api/questions.h"
@@ -206,6 +207,23 @@ TEST_F(Runners, a_written_release_note_goes_to_review_unless_a_person_has_accept
       replace_all(read_text(draft), "status: To Test", "status: Done") + "ACCEPTED → Done\n";
   agent.plan({{{"write", draft.string()}, {"text", accepted}}});
   EXPECT_EQ(write(), "done done");
+}
+
+TEST_F(Runners, a_guide_with_an_unwritten_chapter_does_not_go_to_review) {
+  release::Release planned = release::new_release(cfg(), "v1", {.keys = {"K-2"}, .actor = "ana"});
+  planned.save(cfg());
+  const fs::path draft = guide::draft(cfg(), planned, "ana");
+  const fs::path chapter = guide::stage(cfg(), "v1", "pay", guide::NewChapter{});
+  const std::string hints = read_text(draft);
+  write_text(draft, hints.substr(0, hints.find("<one bullet")) + "- **Pay** — how to pay.\n");
+  const auto write = [&](const Map& step) {
+    agent.plan({step});
+    store(_breakdown_jobs);
+    _run_communicate_job(id, hub, agent.exe(), "v1", {.actor = "ana", .output = "user-guide"});
+    return record->text("status") + " " + read_card("GUIDE-V1").bucket;
+  };
+  EXPECT_EQ(write({{"say", "Written."}}), "failed todo");
+  EXPECT_EQ(write({{"write", chapter.string()}, {"text", "# Pay\n\n## Pay a bill\n"}}), "done totest");
 }
 
 }  // namespace
