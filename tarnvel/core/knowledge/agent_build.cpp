@@ -22,7 +22,7 @@ Write or bring up to date:
 - A page for each further subject of the material.
 {rework}
 Rules:
-- One subject a file, under 40 KB, with "## " headings that say what stands below them.
+- One subject a file, under 40 KB. Its first "## " heading names the subject, for lists of pages show that one; the others say what stands below them.
 - Each statement names its source. List contradictions; do not settle them.
 - No passwords, keys or other secrets.
 - Write {language}.
