@@ -99,8 +99,8 @@ void add_cards(const config::Config& cfg, const std::vector<CardRecord>& cards,
   state.stale = std::move(waiting);
   std::ranges::stable_sort(startable, {}, &CardRecord::priorityRank);
   for (const CardRecord* card : startable) {
-    state.startable.push_back(
-        {card->key, in_hours(cfg) ? hfmt(card->est) + "h" : "", short_name(card->task)});
+    state.startable.push_back({card->key, in_hours(cfg) ? hfmt(card->est) + "h" : "", short_name(card->task),
+                               short_name(card->assignee)});
   }
 }
 
@@ -161,7 +161,7 @@ void print_section(std::ostream& out, const Section& state) {
   for (const Startable& card : state.startable) {
     out << INDENT << START << ' ' << short_name(card.key) << ' ';
     if (!card.estimate.empty()) out << '[' << card.estimate << "] ";
-    out << card.task << '\n';
+    out << card.task << (card.assignee.empty() ? "" : " · " + card.assignee) << '\n';
   }
   if (!state.stale.empty()) {
     out << INDENT << "⚠ " << state.stale.size()

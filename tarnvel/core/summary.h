@@ -16,6 +16,7 @@ namespace tarnvel::summary {
 /// A card that can be started now.
 struct Startable {
   std::string key, estimate, task;  // the estimate as "3h", "" in a hub without hours
+  std::string assignee;             // whom it is meant for; "" for anybody
 };
 /// A story or an epic.
 struct Node {

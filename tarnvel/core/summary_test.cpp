@@ -35,7 +35,8 @@ class Summary : public ::testing::Test {
                    "key: P-2, status: In Progress, estimateHours: 4, assignee: ada");
     hub.write_card("backend/pay/checkout/3.md",
                    "key: P-3, task: 'Refunds [EU]', priority: Low, estimateHours: 2, dependsOn: [P-1]");
-    hub.write_card("backend/pay/checkout/4.md", "key: P-4, task: Receipts, priority: High, estimateHours: 3");
+    hub.write_card("backend/pay/checkout/4.md",
+                   "key: P-4, task: Receipts, priority: High, estimateHours: 3, assignee: ada");
     hub.write_card("backend/pay/checkout/5.md", "key: P-5, task: Invoices, dependsOn: [P-4]");
     hub.write_card("backend/6.md", "key: P-6, status: Revise, estimateHours: 1");
   }
@@ -97,7 +98,7 @@ TEST_F(Summary, one_section_offers_its_cards_in_order) {
   hub.write_card("backend/pay/refund/8.md", "key: P-8, status: Done");
   const std::string state = printed(cfg("sections: [{name: backend}]\n"), "Backend");
   EXPECT_EQ(state.substr(state.find("   🟢")), R"(   🟢 = can be started now, in this order
-   🟢 P-4 [3h] Receipts
+   🟢 P-4 [3h] Receipts · ada
    🟢 P-3 [2h] Refunds [EU]
    ⚠ 1 card(s) wait for a re-plan after a scope change: P-7
 

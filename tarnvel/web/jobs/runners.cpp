@@ -285,7 +285,7 @@ void _run_ground_job(const std::string& job_id, const fs::path& hub, const std::
     std::string prompt = playbook_prompt(cfg, "ground-card", own_key);
     if (wanted.delta) prompt += DELTA_PROMPT;
     if (const auto change = wanted.delta ? replan_watch::latest_record(cfg, key) : std::nullopt) {
-      prompt += change_text(*change);
+      prompt += " The last change:" + change_text(*change);
       planned_for = change->file;
     }
     const std::vector<std::string> before = keys_below(cfg, own_key);
