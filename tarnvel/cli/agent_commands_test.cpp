@@ -40,7 +40,8 @@ class AgentCommands : public ::testing::Test {
 
 TEST_F(AgentCommands, procedures_are_printed) {
   for (const char* role : {"progress", "progress-shop", "brief"}) {
-    EXPECT_EQ(run({"playbook", role}), "# progress\n\nRun `dovrask --project shop resume`.\n");
+    EXPECT_THAT(run({"playbook", role}),
+                StartsWith("# progress\n\nRun `dovrask --project shop resume`.\n\n**On this machine**"));
   }
   EXPECT_THAT(run({"playbook", "juggle"}),
               StartsWith("unknown role 'juggle' — there are progress, checkpoint, "));
