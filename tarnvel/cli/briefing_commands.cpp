@@ -75,10 +75,8 @@ void print_unshared(const fs::path& hub) {
   if (!unshared) return;
   std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share:") << "\n";
   for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
-  const std::vector<std::string> outside = sharing::unpushed_outside(hub);
-  if (!unshared->commands.empty() && !outside.empty()) {
-    std::cout << "   this pushes commits with files outside the hub, too: " << join(outside, ", ") << "\n";
-  }
+  if (unshared->commands.empty()) return;  // the faults say what is in the way
+  for (const std::string& note : unshared->notes) std::cout << "   " << note << "\n";
 }
 
 int print_report(const Call& call) {

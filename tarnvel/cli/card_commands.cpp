@@ -15,6 +15,7 @@
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/nodes.h"
+#include "tarnvel/core/sharing.h"
 
 namespace tarnvel::cli {
 
@@ -44,11 +45,13 @@ void require_startable(const config::Config& cfg, const cards::CardRecord& card)
 
 /// Commits the claim and pushes it.
 void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
+  const std::string branch = sharing::branch_note(hub);
   const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
                                                   {.author = identity::author(hub), .hub_only = true});
   std::cout << (commit.pushed ? "committed and pushed, with every earlier commit of this branch"
                               : commit.note)
             << "\n";
+  if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
   if (!commit.note.starts_with("push ")) return;
   std::cout << "Nobody else sees the claim yet: run `git pull --no-rebase --no-edit` and `git push` in "
             << commit.root

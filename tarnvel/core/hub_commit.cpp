@@ -103,12 +103,9 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
 
 /// Names the commits that would go along although they are none of the hub's; "" when there are none.
 std::string waiting_for(const fs::path& hub) {
-  constexpr std::size_t MOST = 3;
-  const std::vector<std::string> others = sharing::unpushed_outside(hub);
+  const std::string others = sharing::unpushed_outside(hub);
   if (others.empty()) return "";
-  std::string names = join({others.begin(), others.begin() + std::min(MOST, others.size())}, " · ");
-  if (others.size() > MOST) names += " and " + std::to_string(others.size() - MOST) + " more";
-  return "not pushed, for unpushed commits with files outside the hub would go along: " + names +
+  return "not pushed, for unpushed commits with files outside the hub would go along: " + others +
          " — run `git push` when they may be shared";
 }
 

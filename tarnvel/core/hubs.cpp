@@ -99,11 +99,23 @@ std::optional<Checkout> checkout_around(fs::path folder) {
   return Checkout{has_main ? common.parent_path() : resolve(lines[1]), std::string(lines[2])};
 }
 
+/// Whether the folder may lie in a linked work tree, where `.git` is a file. Far quicker than to ask git.
+bool is_linked(const fs::path& folder) {
+  const std::vector<fs::path> chain = upwards(folder);
+  const auto top =
+      std::ranges::find_if(chain, [](const fs::path& above) { return tarnvel::exists(above / ".git"); });
+  return top != chain.end() && is_file(*top / ".git");
+}
+
+/// The folder's place in the main work tree.
+fs::path main_place(const fs::path& folder) {
+  const std::optional<Checkout> checkout = checkout_around(folder);
+  return checkout ? resolve(checkout->main / checkout->prefix) : folder;
+}
+
 /// The same hub in the main work tree. In a linked one lies a copy, on the branch of somebody's work.
 fs::path own_hub(const fs::path& hub, std::string_view pid) {
-  const std::optional<Checkout> checkout = checkout_around(hub);
-  if (!checkout) return hub;
-  const fs::path own = resolve(checkout->main / checkout->prefix);
+  const fs::path own = main_place(hub);
   return is_hub(own) && project_id_of(own) == pid ? own : hub;
 }
 
@@ -208,7 +220,13 @@ std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional
     std::vector<fs::path> near = searchable_subfolders(folder);
     near.insert(near.begin(), folder);
     std::erase_if(near, [](const fs::path& hub) { return !is_hub(hub); });
-    if (std::ranges::any_of(near, [&](const fs::path& hub) { return project_id_of(hub) == pid; })) return {};
+    const auto readable =
+        std::ranges::find_if(near, [&](const fs::path& hub) { return project_id_of(hub) == pid; });
+    if (readable != near.end()) {
+      // Who stands in a copy means that one; beside a copy the hub itself is meant.
+      const fs::path hub = *readable == folder || !is_linked(folder) ? *readable : main_place(*readable);
+      return is_unreadable(hub, pid) ? std::optional(hub) : std::nullopt;
+    }
     const auto found =
         std::ranges::find_if(near, [&](const fs::path& hub) { return is_unreadable(hub, pid); });
     if (found != near.end()) return *found;

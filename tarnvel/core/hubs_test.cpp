@@ -155,6 +155,17 @@ TEST_F(Hubs, an_unreadable_hub_nearby_is_noticed) {
   EXPECT_EQ(unreadable_hub("pay", folder / "one"), std::nullopt);
 }
 
+TEST_F(Hubs, an_unreadable_hub_is_noticed_from_a_work_tree_inside_its_repository) {
+  const fs::path hub = make_hub("one/hub", "shop");
+  testing::make_repository(folder / "one");
+  testing::git(folder / "one", {"worktree", "add", "-q", ".work/K-1"});
+  const fs::path tree = folder / "one/.work/K-1";
+  EXPECT_EQ(unreadable_hub("shop", tree), std::nullopt);
+  make_hub("one/hub", "shop\n- [");
+  EXPECT_EQ(unreadable_hub("shop", tree), hub);
+  EXPECT_EQ(unreadable_hub("shop", tree / "hub"), std::nullopt) << "that copy is meant";
+}
+
 TEST_F(Hubs, working_copies_are_named_by_code_and_guid) {
   const std::string guid = "0d9f3c1e-77aa";
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {

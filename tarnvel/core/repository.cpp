@@ -7,17 +7,13 @@
 #include "tarnvel/base/text.h"
 
 namespace tarnvel::repository {
-namespace {
 
-/// The top folder of the repository around the hub; without one the hub.
 fs::path top_folder(const fs::path& hub) {
   for (fs::path folder = resolve(hub);; folder = folder.parent_path()) {
     if (tarnvel::exists(folder / ".git")) return folder;
     if (folder == folder.parent_path()) return hub;
   }
 }
-
-}  // namespace
 
 bool stays_inside(const fs::path& hub, const fs::path& path) {
   const fs::path top = top_folder(hub);

@@ -9,6 +9,9 @@
 /// are the exception: a linked section folder is followed. Any thread.
 namespace tarnvel::repository {
 
+/// The top folder of the repository around the hub, absolute; the hub as given without one.
+fs::path top_folder(const fs::path& hub);
+
 /// Whether the path, links followed, keeps to that rule. It need not exist.
 bool stays_inside(const fs::path& hub, const fs::path& path);
 /// The same for what can be done without: a path that does not is named on standard error.

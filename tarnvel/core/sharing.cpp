@@ -2,9 +2,13 @@
 
 #include <algorithm>
 
+#include "tarnvel/base/entries.h"
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::sharing {
 namespace {
@@ -25,16 +29,33 @@ bool has_upstream(const fs::path& hub) {
   return !one_answer(hub, {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}).empty();
 }
 
+/// `own_paths`, also while the configuration cannot be read.
+std::vector<std::string> own_paths_in(const fs::path& hub) {
+  try {
+    return own_paths(config::load_config(hub));
+  } catch (const Error&) {
+    return {"."};
+  }
+}
+
 struct Commit {
   std::string name;  // its id and subject
   bool inside = false, outside = false;
 };
 
-/// The branch's commits that no remote has, newest first, and whether they touch files in the hub and others.
-std::vector<Commit> unpushed(const fs::path& hub) {
+/// The branch's commits that no remote has, newest first, and whether they touch the hub's own files and
+/// others.
+std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>& own) {
   constexpr char START = '\x1E';
   // From the repository's folder, with a "/" at its end.
   const std::string prefix = one_answer(hub, {"rev-parse", "--show-prefix"});
+  const auto is_own = [&](std::string_view file) {
+    if (!file.starts_with(prefix)) return false;
+    file.remove_prefix(prefix.size());
+    return std::ranges::any_of(own, [&](const std::string& path) {
+      return path == "." || file == path || file.starts_with(path + "/");
+    });
+  };
   std::vector<std::string> args = {"log", "-c", "--no-renames", "--name-only", "--format=%x1E%h %s"};
   const std::vector<std::string> range = has_upstream(hub)
                                              ? std::vector<std::string>{"@{upstream}..HEAD"}
@@ -46,17 +67,36 @@ std::vector<Commit> unpushed(const fs::path& hub) {
     if (line.starts_with(START)) {
       commits.push_back({std::string(line.substr(1))});
     } else if (!line.empty() && !commits.empty()) {
-      (line.starts_with(prefix) ? commits.back().inside : commits.back().outside) = true;
+      (is_own(line) ? commits.back().inside : commits.back().outside) = true;
     }
   }
   return commits;
 }
 
-int count_uncommitted(const fs::path& hub) {
-  const std::string files =
-      ask(hub, {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--", "."})
-          .value_or("");
-  return static_cast<int>(std::ranges::count(files, '\0'));
+std::string outside_names(const std::vector<Commit>& commits) {
+  constexpr std::size_t MOST = 3;
+  std::vector<std::string> names;
+  for (const Commit& commit : commits) {
+    if (commit.outside) names.push_back(commit.name);
+  }
+  if (names.size() <= MOST) return join(names, " · ");
+  return join({names.begin(), names.begin() + MOST}, " · ") + " and " + std::to_string(names.size() - MOST) +
+         " more";
+}
+
+/// While a merge is open, the others' files wait in the index as it has taken them: those are no changes of
+/// ours.
+int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, bool is_merging) {
+  std::vector<std::string> args = {"status",       "--porcelain",           "-z",
+                                   "--no-renames", "--untracked-files=all", "--"};
+  args.insert(args.end(), own.begin(), own.end());
+  const std::string files = ask(hub, args).value_or("");
+  int count = 0;
+  // "XY name": the state in the index, and that of the file beside it.
+  for (const std::string_view file : split(files, std::string_view("\0", 1))) {
+    if (file.size() > 1 && !(is_merging && file[1] == ' ')) ++count;
+  }
+  return count;
 }
 
 /// As a word for a terminal.
@@ -70,11 +110,13 @@ std::string quoted(const fs::path& path) {
   return HOST_STYLE == Style::WINDOWS ? "\"" + text + "\"" : "'" + replace_all(text, "'", R"('\'')") + "'";
 }
 
-std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what, const std::string& remotes) {
-  if (!merges::obstacle(hub).empty()) return {};
+std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
+                                      const std::vector<std::string>& own, const std::string& remotes) {
   std::vector<std::string> commands = {"cd " + quoted(hub)};
   if (what.changes > 0) {
-    commands.insert(commands.end(), {"git add --all .", "git commit -m \"Work on the board\" -- ."});
+    const std::string files = join(own, " ");
+    commands.insert(commands.end(),
+                    {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
   }
   if (has_upstream(hub)) {
     commands.insert(commands.end(), {"git pull --no-rebase --no-edit", "git push"});
@@ -86,20 +128,43 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
   return commands;
 }
 
+/// What has to be finished before anything is shared; "" when nothing.
+std::string obstacle(const fs::path& hub) {
+  const std::string open = merges::obstacle(hub);
+  if (!open.empty()) return open;
+  // Their marks would reach the others.
+  const std::vector<merges::UnchosenFile> files = merges::unchosen_files(hub);
+  return files.empty() ? "" : files.front().path + ": " + files.front().why;
+}
+
 }  // namespace
 
 Value Unshared::to_json() const {
-  return Map{{"changes", changes}, {"commits", commits}, {"commands", commands}};
+  return Map{{"changes", changes},
+             {"commits", commits},
+             {"commands", List(commands.begin(), commands.end())},
+             {"notes", List(notes.begin(), notes.end())}};
 }
 
 std::optional<Unshared> unshared(const fs::path& hub) {
   const std::string remotes = one_answer(hub, {"remote"});
   if (remotes.empty()) return {};
+  const std::vector<std::string> own = own_paths_in(hub);
+  const std::vector<Commit> commits = unpushed(hub, own);
+  const bool is_merging = !one_answer(hub, {"rev-parse", "--verify", "--quiet", "MERGE_HEAD"}).empty();
   Unshared found;
-  found.changes = count_uncommitted(hub);
-  found.commits = static_cast<int>(std::ranges::count(unpushed(hub), true, &Commit::inside));
+  found.changes = count_uncommitted(hub, own, is_merging);
+  found.commits = static_cast<int>(std::ranges::count(commits, true, &Commit::inside));
   if (found.changes + found.commits == 0) return {};
-  found.commands = commands_for(hub, found, remotes);
+  if (const std::string open = obstacle(hub); !open.empty()) {
+    found.notes.push_back("Nothing can be shared yet: " + open);
+    return found;
+  }
+  found.commands = commands_for(hub, found, own, remotes);
+  if (const std::string others = outside_names(commits); !others.empty()) {
+    found.notes.push_back("This pushes commits with files outside the hub, too: " + others);
+  }
+  if (const std::string branch = branch_note(hub); !branch.empty()) found.notes.push_back(branch);
   return found;
 }
 
@@ -109,13 +174,41 @@ std::string told(const Unshared& what) {
                     : std::to_string(count) + " changes are only on this computer";
 }
 
-std::vector<std::string> unpushed_outside(const fs::path& hub) {
-  std::vector<std::string> names;
-  if (one_answer(hub, {"remote"}).empty()) return names;
-  for (const Commit& commit : unpushed(hub)) {
-    if (commit.outside) names.push_back(commit.name);
-  }
-  return names;
+std::string branch_note(const fs::path& hub) {
+  const std::string branch = one_answer(hub, {"symbolic-ref", "--quiet", "--short", "HEAD"});
+  const std::string usual =
+      one_answer(hub, {"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"});
+  const std::string name = usual.substr(usual.find('/') + 1);
+  if (branch.empty() || usual.empty() || branch == name) return "";
+  // Some teams keep the hub on another branch than the usual one: nobody changes it there.
+  const auto others_work_there = [&] {
+    return !one_answer(hub,
+                       {"log", "--no-merges", "--max-count=1", "--format=%h", "HEAD.." + usual, "--", "."})
+                .empty();
+  };
+  if (has_upstream(hub) && !others_work_there()) return "";
+  return "The hub's checkout is on the branch " + branch + ": the others see this once it is merged into " +
+         name;
+}
+
+std::string unpushed_outside(const fs::path& hub) {
+  if (one_answer(hub, {"remote"}).empty()) return "";
+  return outside_names(unpushed(hub, own_paths_in(hub)));
+}
+
+std::vector<std::string> own_paths(const config::Config& cfg) {
+  const fs::path top = repository::top_folder(cfg.root);
+  const bool holds_code = std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
+    return is_dir(repo.path) && is_inside(repo.path, cfg.root) && repository::top_folder(repo.path) == top;
+  });
+  if (!holds_code) return {"."};
+  std::vector<std::string> paths = {std::string(config::CONFIG_FILENAME), "cards", "docs", "releases",
+                                    "guide"};
+  // To git an empty folder is an unknown name.
+  std::erase_if(paths, [&](const std::string& path) {
+    return !is_file(cfg.root / path) && list_names(cfg.root / path).empty();
+  });
+  return paths;
 }
 
 }  // namespace tarnvel::sharing

@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/config.h"
 
 /// What of a hub has not reached its team yet. Asks git, which takes its time; only reads, any thread.
 namespace tarnvel::sharing {
@@ -13,7 +14,8 @@ namespace tarnvel::sharing {
 struct Unshared {
   int changes = 0;                    // files of the hub that are not committed
   int commits = 0;                    // commits with files of the hub that no remote has
-  std::vector<std::string> commands;  // for a terminal; none while a merge or the like is open
+  std::vector<std::string> commands;  // for a terminal; none while something has to be finished first
+  std::vector<std::string> notes;     // what that is, or what to know before the commands are run
 
   Value to_json() const;
 };
@@ -22,8 +24,16 @@ std::optional<Unshared> unshared(const fs::path& hub);
 /// "7 changes are only on this computer".
 std::string told(const Unshared& what);
 
-/// The branch's commits that no remote has and that touch a file outside the hub, as "1c2d3e4 Try a cache",
-/// newest first; none without a remote.
-std::vector<std::string> unpushed_outside(const fs::path& hub);
+/// "The hub's checkout is on the branch cache: the others see this once it is merged into main"; "" where
+/// they share the branch.
+std::string branch_note(const fs::path& hub);
+
+/// The branch's commits that no remote has and that touch a file outside the hub, newest first, as
+/// "1c2d3e4 Try a cache · 5f6a7b8 Measure it", the first of many; "" without any, or without a remote.
+std::string unpushed_outside(const fs::path& hub);
+
+/// What in the hub's folder is the hub's, relative to it: "." unless the code of the same repository lies
+/// there.
+std::vector<std::string> own_paths(const config::Config& cfg);
 
 }  // namespace tarnvel::sharing

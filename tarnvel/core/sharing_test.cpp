@@ -2,16 +2,20 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/process.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::sharing {
 namespace {
 
+using ::testing::AllOf;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using testing::git;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 /// A hub below the top of a repository, and a remote that nobody knows of yet.
 class Sharing : public ::testing::Test {
@@ -35,7 +39,7 @@ class Sharing : public ::testing::Test {
 TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   folder.write("repo/the hub/b.md", "new\n");
   EXPECT_FALSE(unshared(hub)) << "there is nobody to share with";
-  EXPECT_THAT(unpushed_outside(hub), IsEmpty());
+  EXPECT_EQ(unpushed_outside(hub), "");
 
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(told(*unshared(hub)), "2 changes are only on this computer");
@@ -51,18 +55,81 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   commit("code.c");
   folder.write("repo/other.c", "new\n");
   EXPECT_FALSE(unshared(hub)) << "code is not the hub's";
-  EXPECT_THAT(unpushed_outside(hub), ElementsAre(EndsWith(" Change code.c")));
+  EXPECT_THAT(unpushed_outside(hub), EndsWith(" Change code.c"));
   commit("the hub/ü.md");
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
   EXPECT_THAT(unshared(hub)->commands,
               ElementsAre(HasSubstr("cd"), "git pull --no-rebase --no-edit", "git push"));
-  EXPECT_EQ(unpushed_outside(hub).size(), 1u);
+  EXPECT_THAT(unshared(hub)->notes,
+              ElementsAre(AllOf(HasSubstr("files outside the hub"), EndsWith(" Change code.c"))));
 }
 
-TEST_F(Sharing, gives_no_commands_while_somebody_must_choose) {
+TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
+  folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace:\n  code_repos: [{id: shop, path: .}]\n");
+  folder.write("repo/cards/a.md", "a\n");
+  fs::create_directories(root / "guide");
   git(root, {"remote", "add", "origin", "../origin.git"});
+  EXPECT_EQ(unshared(root)->changes, 2);
+  const std::vector<std::string> commands = unshared(root)->commands;
+  EXPECT_THAT(commands, Contains("git add --all tarnvel.yml cards"));
+  git(root, {"add", "--all", "tarnvel.yml", "cards"});
+  git(root, {"commit", "-qm", "Hub", "--", "tarnvel.yml", "cards"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+
+  folder.write("repo/other.c", "new\n");
+  EXPECT_FALSE(unshared(root)) << "code is not the hub's";
+  commit("code.c");
+  EXPECT_THAT(unpushed_outside(root), EndsWith(" Change code.c"));
+}
+
+TEST_F(Sharing, tells_what_to_finish_first) {
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"branch", "others"});
+  commit("the hub/a.md");
+  git(root, {"switch", "-q", "others"});
+  folder.write("repo/the hub/a.md", "theirs\n");
+  folder.write("repo/the hub/b.md", "theirs\n");
+  git(root, {"add", "."});
+  git(root, {"commit", "-qm", "Theirs"});
+  git(root, {"switch", "-q", "main"});
+  EXPECT_THAT(run({"git", "-C", root, "-c", "user.name=T", "-c", "user.email=t@x", "merge", "others"}).text(),
+              HasSubstr("CONFLICT"));
+  EXPECT_EQ(unshared(hub)->changes, 1) << "b.md is no change of ours";
+  EXPECT_THAT(unshared(hub)->commands, IsEmpty());
+  EXPECT_THAT(unshared(hub)->notes, ElementsAre(HasSubstr("shared yet: a merge is not finished in ")));
+
+  git(root, {"add", "."});
+  git(root, {"commit", "-q", "--no-edit"});
+  EXPECT_THAT(unshared(hub)->commands, IsEmpty());
+  EXPECT_THAT(unshared(hub)->notes, ElementsAre(HasSubstr("shared yet: a.md: two versions of this file")));
+
+  folder.write("repo/the hub/a.md", "both\n");
+  EXPECT_THAT(unshared(hub)->commands, Not(IsEmpty()));
   git(root, {"switch", "-q", "--detach"});
   EXPECT_THAT(unshared(hub)->commands, IsEmpty());
+}
+
+TEST_F(Sharing, notices_a_branch_on_which_nobody_looks) {
+  git(root, {"push", "-q", "../origin.git", "HEAD:main"});
+  git(folder / "origin.git", {"symbolic-ref", "HEAD", "refs/heads/main"});
+  const auto clone = [&](const std::string& name) {
+    git(folder.path(), {"clone", "-q", "origin.git", name});
+    return folder / name;
+  };
+  const fs::path ana = clone("ana"), ben = clone("ben");
+  EXPECT_EQ(branch_note(ana / "the hub"), "");
+  git(ana, {"switch", "-q", "-c", "cache"});
+  const std::string note =
+      "The hub's checkout is on the branch cache: the others see this once it is merged into main";
+  EXPECT_EQ(branch_note(ana / "the hub"), note);
+
+  git(ana, {"push", "-q", "-u", "origin", "cache"});
+  EXPECT_EQ(branch_note(ana / "the hub"), "") << "a team may keep its hub on any branch";
+  folder.write("ben/the hub/a.md", "new\n");
+  git(ben, {"commit", "-qam", "Work in the hub"});
+  git(ben, {"push", "-q"});
+  git(ana, {"fetch", "-q"});
+  EXPECT_EQ(branch_note(ana / "the hub"), note);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/sharing.h"
 #include "tarnvel/playbooks/skills.h"
 
 namespace tarnvel::playbooks {
@@ -80,14 +81,6 @@ std::vector<config::CodeRepo> repos_around(const Config& cfg) {
   return around;
 }
 
-/// What is the hub's in a folder that holds code, too.
-std::vector<std::string> own_entries(const Config& cfg) {
-  std::vector<std::string> entries = {std::string(config::CONFIG_FILENAME), "cards", "docs", "releases",
-                                      "guide"};
-  std::erase_if(entries, [&](const std::string& entry) { return !tarnvel::exists(cfg.root / entry); });
-  return entries;
-}
-
 }  // namespace
 
 std::string _status_name(const Config& cfg, std::string_view stage, std::string_view type) {
@@ -97,12 +90,10 @@ std::string _status_name(const Config& cfg, std::string_view stage, std::string_
 }
 
 Fields _hub_words(const Config& cfg) {
-  std::vector<std::string> around, own = {"."}, not_own;
-  for (const config::CodeRepo& repo : repos_around(cfg)) {
-    around.push_back(repo.id);
-    if (is_inside(repo.path, cfg.root)) own = own_entries(cfg);
-  }
-  for (const std::string& entry : own) not_own.push_back("':!" + entry + "'");
+  const std::vector<std::string> own = sharing::own_paths(cfg);
+  std::vector<std::string> around, not_own;
+  for (const config::CodeRepo& repo : repos_around(cfg)) around.push_back(repo.id);
+  for (const std::string& path : own) not_own.push_back("':!" + path + "'");
   // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
   const bool guest = !around.empty() || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();

@@ -107,6 +107,20 @@ bool is_clone_of(const fs::path& folder, const std::string& url) {
   return is_hub(folder) && bare_address(git_facts::origin_of(folder)) == url;
 }
 
+/// A server may name a usual branch that nobody has pushed. Git then checks out nothing.
+void check_out_any(const fs::path& clone) {
+  if (git({"rev-parse", "--verify", "--quiet", "HEAD"}, clone).empty()) return;
+  const std::string listing =
+      identity::_git_output({"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"}, clone,
+                            GIT_TIMEOUT)
+          .value_or("");
+  const std::vector<std::string_view> branches = lines_lf(listing);
+  for (const std::string_view name : {"main", "master"}) {
+    if (contains(branches, name)) return void(git({"checkout", "--quiet", std::string(name)}, clone));
+  }
+  if (!branches.empty()) git({"checkout", "--quiet", std::string(branches.front())}, clone);
+}
+
 /// The hub of a clone: its folder itself, or the one hub below it. Of several those nearest to the top count,
 /// for a repository may keep others as examples.
 fs::path hub_in(const fs::path& clone) {
@@ -146,7 +160,10 @@ fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cl
     // A cloud keeps each hub in a repository of its own.
     if (problem.empty() && of_paired_cloud && !is_hub(folder))
       problem = "the repository holds no tarnvel.yml";
-    if (problem.empty()) return hub_in(folder);
+    if (problem.empty()) {
+      check_out_any(folder);
+      return hub_in(folder);
+    }
   } catch (const ProcessError& error) {
     problem = error.message();
   }

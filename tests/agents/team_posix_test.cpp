@@ -235,6 +235,8 @@ TEST_F(Team, a_member_joins_with_one_command) {
   const Person cem(folder, "cem");
   EXPECT_THAT(cem.dovrask({"clone", folder / "origin.git", "cem"}, folder.path()), HasSubstr("cem/hub\n"));
   EXPECT_THAT(cem.dovrask({"--project", "shop", "card", "start", "K-1"}), HasSubstr("committed and pushed"));
+  testing::git(folder / "origin.git", {"symbolic-ref", "HEAD", "refs/heads/nobody-pushed-it"});
+  EXPECT_THAT(cem.dovrask({"clone", folder / "origin.git", "eva"}, folder.path()), HasSubstr("eva/hub\n"));
 
   ana.write("hub-2/tarnvel.yml", "project: {id: other}\n");
   ana.git({"add", "."});

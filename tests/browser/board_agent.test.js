@@ -21,13 +21,20 @@ journey('a failed job says why, and is tried again with the same words', {}, asy
 });
 
 journey('what only this computer has is told quietly, and the agent shares it', {}, async (board, page) => {
-  const unshared = { changes: 4, commits: 3, commands: ['git add --all .', 'git push'] };
+  const commands = ['git add --all .', 'git push'];
+  const unshared = {
+    changes: 4,
+    commits: 3,
+    commands,
+    notes: ['This pushes commits with files outside the hub'],
+  };
   await page.route('**/board', async (route) => {
     const reply = await route.fetch();
     return route.fulfill({ json: { ...(await reply.json()), unshared } });
   });
   await board.press('7 changes are only on this computer');
   await board.sees('git push', board.dialog);
+  await board.sees('files outside the hub', board.dialog);
   await board.inspect('unshared');
   board.plan({ say: 'All is shared.' });
   await board.press('Let the agent share them');

@@ -206,8 +206,7 @@ std::string share_draft(const Config& cfg, const CardRecord& draft, std::string_
   const std::string obstacle = merges::obstacle(cfg.root);
   if (!obstacle.empty()) return "It is saved on this computer only: " + obstacle;
   std::vector<fs::path> files = _draft_files(cfg, draft);
-  files.insert(files.end(), {release_path(cfg, tag), draft.path.parent_path() / "_progress.md",
-                             cfg.root / config::CONFIG_FILENAME});
+  files.push_back(release_path(cfg, tag));
   return _share_files(cfg, files, draft.key + ": written for release " + std::string(tag));
 }
 

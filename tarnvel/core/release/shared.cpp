@@ -91,7 +91,8 @@ change_class::ChangeClassification _classify(const Config& cfg, const Release& r
 }
 
 std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card) {
-  std::vector<fs::path> files = {card.path};
+  std::vector<fs::path> files = {card.path, card.path.parent_path() / "_progress.md",
+                                 cfg.root / config::CONFIG_FILENAME};
   std::error_code error;
   fs::recursive_directory_iterator entry(_files_folder(cfg, card.key), error);
   for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {

@@ -103,7 +103,7 @@ std::string _card_file_name(const Config& cfg, std::string_view key, const fs::p
 /// Flags one of the card's images clean, without an entry in its log.
 void _flag_clean(const Config& cfg, std::string_view key, const std::string& name, const Stamp& stamp);
 
-/// The draft's card and all that lies in its files folder.
+/// The draft's card, all that lies in its files folder, and what tells of its section, which may be new.
 std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card);
 /// Refuses to begin a publication whose files git could not take as they are.
 void _require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options);

@@ -50,6 +50,7 @@ sections: [{name: web, title: Web}, {name: api, title: API}]
 
 == WAITING FOR YOU
    inbox: 1 open
+   blockers: 1 open
    [web] - Which bank? OPEN
    knowledge: 0 pending input(s)
    budget: ok — no governed file over the cap

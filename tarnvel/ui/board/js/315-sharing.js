@@ -9,7 +9,7 @@ function sharingDialog() {
     text: 'The others do not see these changes yet. They reach them through git.',
     wide: true,
     fields: (form, close) => {
-      const { commands = [] } = hub.unshared ?? {};
+      const { commands = [], notes = [] } = hub.unshared ?? {};
       const ask = async () => {
         const { job } = await startJob('jobs', { message: SHARE_REQUEST });
         close();
@@ -23,20 +23,17 @@ function sharingDialog() {
             ? workButton(form, 'Let the agent share them', ask, { icon: 'agent', kind: 'primary' })
             : agentNotice(firstAgent()),
         ),
-        commands.length > 0
-          ? h(
-              'div.field',
-              h('p.faint', 'Or run this in a terminal:'),
-              h(
-                'div.commands',
-                h('pre', { tabindex: 0 }, commands.join('\n')),
-                copyButton(commands.join('\n'), 'the commands'),
-              ),
-            )
-          : h(
-              'p.faint',
-              'Two versions of a file were merged and nobody has chosen yet. The warnings name it.',
+        commands.length > 0 &&
+          h(
+            'div.field',
+            h('p.faint', 'Or run this in a terminal:'),
+            h(
+              'div.commands',
+              h('pre', { tabindex: 0 }, commands.join('\n')),
+              copyButton(commands.join('\n'), 'the commands'),
             ),
+          ),
+        notes.map((text) => note('warning', text)),
       ];
     },
   });
