@@ -266,6 +266,13 @@ TEST_F(Releases, DraftsAndTheirFilesReachTheTeam) {
 }
 
 TEST_F(Releases, PublishingWritesThePageMarksTheCardsAndPushes) {
+  const testing::Folder origin;
+  testing::git(origin.path(), {"init", "--bare"});
+  testing::make_repository(hub.path());
+  testing::git(hub.path(), {"remote", "add", "origin", origin.path().string()});
+  testing::git(hub.path(), {"config", "user.name", "Ana"});
+  testing::git(hub.path(), {"config", "user.email", "ana@example.org"});
+
   Release release = saved("v1", {.title = "Spring"});
   release.exclude_key("S-2", "later", "ana");
   release.save(cfg());
@@ -274,12 +281,6 @@ TEST_F(Releases, PublishingWritesThePageMarksTheCardsAndPushes) {
         "## New\n\n<!-- ask Bo -->- **Cart** `<!-- x --> ![](y)` ![](../_files/rel-v1/a%20b.png) "
         "![](https://example.org/z.png)\n");
   guide::set_clean(cfg(), "REL-V1", "a b.png", true, "ana");
-  const testing::Folder origin;
-  testing::git(origin.path(), {"init", "--bare"});
-  testing::make_repository(hub.path());
-  testing::git(hub.path(), {"remote", "add", "origin", origin.path().string()});
-  testing::git(hub.path(), {"config", "user.name", "Ana"});
-  testing::git(hub.path(), {"config", "user.email", "ana@example.org"});
 
   EXPECT_EQ(
       json_line(publish_rows(cfg(), "v1", {.actor = "ana", .deploy_date = day("2025-03-07")})),
