@@ -117,12 +117,16 @@ std::string unchosen_in(const fs::path& file) {
 struct OpenWork {
   std::string_view trace;  // in git's folder
   std::string_view name, end;
+  std::string_view also = "";  // to be added, too
 };
+/// Git goes on with a rebase only when nothing else has changed, and the board writes meanwhile.
+constexpr std::string_view ALL_CHANGES = " and all that has changed meanwhile";
+
 constexpr OpenWork OPEN_WORK[] = {
     {"MERGE_HEAD", "a merge", "commit --no-edit"},
-    {"rebase-merge", "a rebase", "rebase --continue"},
+    {"rebase-merge", "a rebase", "rebase --continue", ALL_CHANGES},
     {"rebase-apply/applying", "a series of patches", "am --continue"},
-    {"rebase-apply", "a rebase", "rebase --continue"},
+    {"rebase-apply", "a rebase", "rebase --continue", ALL_CHANGES},
     {"CHERRY_PICK_HEAD", "a cherry-pick", "cherry-pick --continue"},
     {"REVERT_HEAD", "a revert", "revert --continue"},
 };
@@ -163,8 +167,9 @@ std::string obstacle(const fs::path& path) {
   for (const OpenWork& open : OPEN_WORK) {
     if (!tarnvel::exists(git_folder / open.trace)) continue;
     return std::string(open.name) + " is not finished" + place +
-           ": choose in the files that `git status` calls unmerged, `git add` them, then `git " +
-           std::string(open.end) + "`. Don't abort it: that deletes what was written meanwhile";
+           ": choose in the files that `git status` calls unmerged, `git add` them" + std::string(open.also) +
+           ", then `git " + std::string(open.end) +
+           "`. Don't abort it: that deletes what was written meanwhile";
   }
   const auto unmerged = identity::_git_output(
       {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)}, folder, TIMEOUT);

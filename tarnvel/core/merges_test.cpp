@@ -82,7 +82,9 @@ TEST_F(Obstacles, are_told_with_the_way_to_finish) {
   git(folder.path(), {"merge", "--abort"});
 
   fail({"rebase", "other"});
-  EXPECT_THAT(told(), AllOf(HasSubstr("a rebase is not finished"), HasSubstr("`git rebase --continue`")));
+  EXPECT_THAT(told(),
+              AllOf(HasSubstr("a rebase is not finished"),
+                    HasSubstr("`git add` them and all that has changed meanwhile, then `git rebase")));
   git(folder.path(), {"rebase", "--abort"});
 
   git(folder.path(), {"switch", "-q", "--detach"});
