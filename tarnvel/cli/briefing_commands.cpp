@@ -72,7 +72,11 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
 
 void print_unshared(const fs::path& hub) {
   const auto unshared = sharing::unshared(hub);
-  if (!unshared) return;
+  if (!unshared) {
+    const std::string branch = sharing::branch_note(hub);
+    if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
+    return;
+  }
   std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share:") << "\n";
   for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
   if (unshared->commands.empty()) return;  // the faults say what is in the way

@@ -187,8 +187,8 @@ std::string branch_note(const fs::path& hub) {
                 .empty();
   };
   if (has_upstream(hub) && !others_work_there()) return "";
-  return "The hub's checkout is on the branch " + branch + ": the others see this once it is merged into " +
-         name;
+  return "The hub's checkout is on the branch " + branch +
+         ": the others see what is done here once it is merged into " + name;
 }
 
 std::string unpushed_outside(const fs::path& hub) {

@@ -24,8 +24,8 @@ std::optional<Unshared> unshared(const fs::path& hub);
 /// "7 changes are only on this computer".
 std::string told(const Unshared& what);
 
-/// "The hub's checkout is on the branch cache: the others see this once it is merged into main"; "" where
-/// they share the branch.
+/// "The hub's checkout is on the branch cache: the others see what is done here once it is merged into main";
+/// "" where they share the branch.
 std::string branch_note(const fs::path& hub);
 
 /// The branch's commits that no remote has and that touch a file outside the hub, newest first, as

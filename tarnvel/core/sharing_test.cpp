@@ -120,7 +120,8 @@ TEST_F(Sharing, notices_a_branch_on_which_nobody_looks) {
   EXPECT_EQ(branch_note(ana / "the hub"), "");
   git(ana, {"switch", "-q", "-c", "cache"});
   const std::string note =
-      "The hub's checkout is on the branch cache: the others see this once it is merged into main";
+      "The hub's checkout is on the branch cache: the others see what is done here once it is merged into "
+      "main";
   EXPECT_EQ(branch_note(ana / "the hub"), note);
 
   git(ana, {"push", "-q", "-u", "origin", "cache"});

@@ -196,6 +196,16 @@ TEST_F(Team, a_claim_takes_no_unfinished_code_along) {
               AllOf(HasSubstr("1 change is only on this computer"), HasSubstr("Half of it")));
 }
 
+TEST_F(Team, a_claim_on_a_branch_of_ones_own_says_that_nobody_sees_it) {
+  const auto note =
+      HasSubstr("⚠ The hub's checkout is on the branch cache: the others see what is done here");
+  ben.git({"switch", "-q", "-c", "cache"});
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "card", "start", "K-1"}), note);
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "card", "start", "K-1"}), Not(note));
+  ben.git({"fetch", "-q"});
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "doctor"}), note);
+}
+
 TEST_F(Team, work_trees_lead_to_the_hub_itself) {
   ben.git({"worktree", "add", "-q", "-b", "K-1", ".work/K-1"});
   const fs::path tree = ben.clone() / ".work/K-1";
