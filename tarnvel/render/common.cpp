@@ -114,7 +114,7 @@ std::string assignee_cell(const cards::CardRecord& card) {
 }
 
 std::string est_cell(const cards::CardRecord& card) {
-  if (card.node) return "—";
+  if (card.node || card.unscheduled) return "—";
   return (card.estimated ? "" : "≈") + schedule::hfmt(card.est) + "h";
 }
 

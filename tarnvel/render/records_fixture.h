@@ -29,6 +29,7 @@ inline cards::CardRecord record(std::string_view fields) {
   card.assignee = field_text(block.get("assignee"));
   card.grounding = field_text(block.get("grounding"), "technical");
   card.node = card.type == "story";
+  card.unscheduled = cfg.unscheduled_types.contains(card.type);
   for (const Value& key : block.get("dependsOn").list()) card.deps.push_back(key.text());
   card.finish = parse_date(field_text(block.get("finishedOn")));
   card.path = cfg.cards / "a" / (lower(card.key) + ".md");

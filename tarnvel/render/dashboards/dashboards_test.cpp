@@ -23,7 +23,8 @@ TEST(Lanes, SortTheCardsByStage) {
       record("key: G, type: story, grounding: functional"),
       record("key: F, status: Done, grounding: functional, task: Wish"),
       record("key: P, status: In Progress, progress: 25, assignee: ana"),
-      record("key: R, status: Revise, task: a|b")};
+      record("key: R, status: Revise, task: a|b"),
+      record("key: REL-1, status: Revise, type: release-note, task: Note")};
   EXPECT_EQ(three_lists(common::cards_of(cards), fs::absolute("/hub/cards/a"), {{"D", "done"}}),
             R"md(???+ info "🔨 In progress (1)"
 
@@ -37,11 +38,12 @@ TEST(Lanes, SortTheCardsByStage) {
     |---|---|---|
     | [F](f.md "Wish") |  | Wish |
 
-???+ danger "🔁 Revise — sent back by the manager (1)"
+???+ danger "🔁 Revise — sent back by the manager (2)"
 
     | Card | Story | Assignee | Est | Task |
     |---|---|---|---|---|
     | [R](r.md "a&#124;b") |  | — | ≈4h | a\|b |
+    | [REL-1](rel-1.md "Note") |  | — | — | Note |
 
 ??? note "⬜ Not started (2)"
 
