@@ -272,6 +272,23 @@
     },
   };
 
+  function hideOrShow(event, item, legend) {
+    Chart.defaults.plugins.legend.onClick(event, item, legend);
+    const { chart } = legend;
+    choices[chart.canvas.id] = chart.data.datasets
+      .filter((_, i) => !chart.isDatasetVisible(i))
+      .map(({ label }) => label);
+  }
+
+  function draw(chart, labels, lines) {
+    const hidden = choices[chart.canvas.id] ?? [];
+    chart.data = {
+      labels,
+      datasets: lines.map((line) => ({ ...line, hidden: hidden.includes(line.label) })),
+    };
+    chart.update();
+  }
+
   function newChart(canvas, title, unit, guide) {
     canvas.setAttribute('role', 'img');
     canvas.setAttribute('aria-label', title);
@@ -299,7 +316,7 @@
         },
         plugins: {
           guide: { value: guide },
-          legend: { align: 'end', labels: { usePointStyle: true, boxHeight: 7 } },
+          legend: { align: 'end', labels: { usePointStyle: true, boxHeight: 7 }, onClick: hideOrShow },
           tooltip: {
             filter: (item) => item.raw !== null,
             callbacks: { label: (item) => `${item.dataset.label}: ${figure(item.raw)}` },
@@ -324,8 +341,7 @@
       datasets.push(line('Deadline', values, COLOURS[4], mark));
     }
     const withinAYear = dayNumber(labels.at(-1)) - dayNumber(labels[0]) < 365;
-    chart.data = { labels: labels.map(withinAYear ? shortDay : longDay), datasets };
-    chart.update();
+    draw(chart, labels.map(withinAYear ? shortDay : longDay), datasets);
   }
 
   /** The days of the axis, by the first day of their week or month. */
@@ -346,13 +362,11 @@
         const sum = total(days.map((day) => data.series[name][day]).filter(Boolean));
         return kind.value(sum, Math.max(1, days.filter((day) => weekday(day) < 5).length));
       });
-      const hidden = i < chart.data.datasets.length && !chart.isDatasetVisible(i);
-      return line(name, values, developerColour(i), { hidden });
+      return line(name, values, developerColour(i));
     });
     // No half tickets on the axis of single days.
     chart.options.scales.y.ticks.precision = granularity === GRANULARITIES.day ? 0 : 1;
-    chart.data = { labels: [...buckets.keys()].map(granularity.label), datasets };
-    chart.update();
+    draw(chart, [...buckets.keys()].map(granularity.label), datasets);
   }
 
   let library;

@@ -61,15 +61,17 @@
     return found;
   }
 
-  function keepFolds() {
+  function keepView() {
     const open = [...folds()].map(([title, fold]) => [title, fold.open]);
-    store('tarnvelFolds', { page: location.pathname, open: Object.fromEntries(open) });
+    store('tarnvelView', { page: location.pathname, open: Object.fromEntries(open), top: scrollY });
   }
 
-  function restoreFolds() {
-    const { page, open } = stored('tarnvelFolds');
+  function restoreView() {
+    const { page, open, top } = stored('tarnvelView');
     if (page !== location.pathname) return;
     for (const [title, fold] of folds()) fold.open = open[title] ?? fold.open;
+    // The browser has tried to scroll back while the page was still too short.
+    if (performance.getEntriesByType('navigation')[0].type === 'reload') scrollTo(0, top);
   }
 
   function decide(form, decision) {
@@ -97,7 +99,7 @@
 
   let loaded = false;
   function init() {
-    if (!loaded) restoreFolds();
+    if (!loaded) restoreView();
     loaded = true;
     const form = reviewForm();
     if (!form || form.dataset.bound) return;
@@ -114,14 +116,16 @@
     });
   }
 
-  // Letters that are typed while a page loads are lost: the next version waits for a pause.
+  // Letters that are typed while a page loads are lost, and so is what the search has found: the next version
+  // waits for a pause, and until the search is closed.
   const PAUSE_MS = 1000;
   let lastTyped = 0;
   addEventListener('input', () => (lastTyped = Date.now()));
   addEventListener('newversion', (event) => {
     event.preventDefault();
     const load = () => {
-      const early = lastTyped + PAUSE_MS - Date.now();
+      const searching = document.getElementById('__search')?.checked;
+      const early = searching ? PAUSE_MS : lastTyped + PAUSE_MS - Date.now();
       if (early > 0) setTimeout(load, early);
       else location.reload();
     };
@@ -129,7 +133,7 @@
   });
 
   addEventListener('pagehide', () => {
-    keepFolds();
+    keepView();
     keepDraft();
   });
 

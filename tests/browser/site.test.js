@@ -204,6 +204,15 @@ Rules.
 
   const press = (page, name) => page.getByRole('button', { name }).click();
 
+  /** Types into the search until it has found something: it answers only keys after it has read its index. */
+  async function searchFor(page, word) {
+    await page.keyboard.type(word);
+    await until(
+      'a result',
+      async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()),
+    );
+  }
+
   visit('tells the figures of the summary', async (page) => {
     const summary = machine.run('--hub', hub, 'summary');
     const text = await page.locator('article').innerText();
@@ -282,6 +291,49 @@ Rules.
     }
   });
 
+  visit('keeps a developer hidden', async (page) => {
+    await page.goto(`${url}daily-efficiency.html`);
+    const tickets = page.locator('[id$="-chart-tickets"]');
+    const hidden = () =>
+      tickets.evaluate((canvas) => {
+        const chart = window.Chart?.getChart(canvas);
+        return chart?.data.datasets.map((_, i) => !chart.isDatasetVisible(i)).join();
+      });
+    await until('the chart', hidden);
+    const { left, top, width, height } = await tickets.evaluate(
+      (canvas) => Chart.getChart(canvas).legend.legendHitBoxes[0],
+    );
+    await tickets.click({ position: { x: left + width / 2, y: top + height / 2 } });
+    for (const go of [() => press(page, 'Week'), () => page.reload()]) {
+      await go();
+      await until('mira to be hidden', async () => (await hidden()) === 'true,false');
+    }
+  });
+
+  visit('leaves nothing out on paper', async (page) => {
+    await page.emulateMedia({ media: 'print' });
+    await page.setViewportSize({ width: 718, height: 1000 }); // A4 within its margins
+    for (const name of ['index.html', 'efficiency.html', 'flow.html']) {
+      await page.goto(url + name);
+      // The hostile card's words are endless.
+      const cut = await page
+        .locator('.md-typeset__scrollwrap', { hasNotText: 'hacked' })
+        .evaluateAll((all) =>
+          all.filter((one) => one.scrollWidth > one.clientWidth).map((one) => one.innerText),
+        );
+      assert.deepEqual(cut, [], name);
+    }
+  });
+
+  visit(
+    'tells on a phone what the cards are about',
+    async (page) => {
+      const { x, width } = await page.getByText('A page with my loans').boundingBox();
+      assert.ok(x + width <= 390);
+    },
+    { viewport: { width: 390, height: 800 } },
+  );
+
   visit('remembers the view', async (page) => {
     const open = (count) =>
       until(`${count} open folds`, async () => (await page.locator('details[open]').count()) === count);
@@ -318,9 +370,26 @@ Rules.
       await until('a new load', () => loads);
     };
     page.on('load', () => loads++);
-    await page.getByText('To Do (').click();
+    for (const fold of ['To Do (', 'Done (']) await page.getByText(fold).click();
+    await page.setViewportSize({ width: 1360, height: 400 });
+    await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+    const lastCard = page.locator('details.success tr').last();
+    const place = await lastCard.boundingBox();
     await change('One.');
     await page.locator('details[open] summary', { hasText: 'To Do (' }).waitFor();
+    await until('the old place', async () => (await lastCard.boundingBox())?.y === place.y);
+
+    const search = page.getByRole('textbox', { name: 'Search' });
+    await search.click();
+    const nextVersion = page.evaluate(
+      () => new Promise((told) => addEventListener('newversion', () => told(true))),
+    );
+    const changed = change('Searched.');
+    await nextVersion;
+    await searchFor(page, 'tool');
+    assert.equal(loads, 0);
+    await page.keyboard.press('Escape');
+    await changed;
 
     await page.goto(url + IN_REVIEW);
     await page.locator('[data-key][data-bound]').waitFor();
@@ -358,12 +427,7 @@ Rules.
       [1, 120],
     );
     await page.getByRole('textbox', { name: 'Search' }).click();
-    await page.keyboard.type('onerror');
-    // The search answers only keys that are pressed after it has read its index.
-    await until(
-      'a result',
-      async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()),
-    );
+    await searchFor(page, 'onerror');
     await unharmed();
   });
 
