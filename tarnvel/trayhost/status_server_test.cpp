@@ -142,7 +142,8 @@ TEST_F(StatusServerTest, says_why_there_is_no_state_when_its_folder_cannot_be_us
   folder.write("logs", "in the way");
   app().refresh_tray();
   EXPECT_THROW(get("/api/state"), OsError);
-  EXPECT_THAT(json_line(get("/api/log").get("supervisor")), HasSubstr((folder / "logs").generic_string()));
+  const std::string logs = (folder / "logs").make_preferred().string();
+  EXPECT_THAT(get("/api/log").get("supervisor").list().back().text(), HasSubstr(logs));
 }
 
 TEST_F(StatusServerTest, gives_the_end_of_the_logs) {
