@@ -121,8 +121,9 @@ struct RunningChild {
 std::shared_ptr<RunningChild> RunningChild::start(const std::vector<std::string>& argv,
                                                   const RunOptions& options, bool with_input,
                                                   bool join_streams) {
-  auto child =
-      std::make_shared<RunningChild>(launch_of(argv, options.cwd, options.env), with_input, join_streams);
+  port::Launch launch = launch_of(argv, options.cwd, options.env);
+  launch.ends_with_us = options.ends_with_us;
+  auto child = std::make_shared<RunningChild>(launch, with_input, join_streams);
   child->backlog = options.backlog;
   try {
     start_thread("child output", [child] { child->collect(); });

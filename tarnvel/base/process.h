@@ -28,6 +28,8 @@ struct RunOptions {
   double timeout = -1;                  // seconds; negative: none; for `run` only
   /// Above 0: a child with more bytes than this unread on one of its outputs has flooded it, and is killed.
   std::size_t backlog = 0;
+  /// The child and what it has started end when this process does, also when that is killed.
+  bool ends_with_us = false;
 };
 
 struct RunResult {

@@ -27,8 +27,11 @@ Child start_parent(const std::string& how) {
 TEST(Part, Plays) {
   if (env("PART").empty()) return;
   const std::vector<std::string> sleeper = {"sleep", "60"};
+  RunOptions options;
+  options.ends_with_us = env("PART") == "tied";
   std::optional<Child> child;
-  const std::int64_t pid = env("PART") == "detached" ? start_detached(sleeper) : child.emplace(sleeper).pid();
+  const std::int64_t pid =
+      env("PART") == "detached" ? start_detached(sleeper) : child.emplace(sleeper, options).pid();
   std::cout << "child " << pid << " of " << parent_pid() << std::endl;
   Event().wait(60);
 }
@@ -52,6 +55,16 @@ TEST(Child, EndsWithItsFamilyButForWhatGoesOnAlone) {
   EXPECT_TRUE(eventually([&] { return !pid_alive(member); }));
   EXPECT_TRUE(pid_alive(loner));
   EXPECT_TRUE(run({"taskkill", "/F", "/PID", std::to_string(loner)}).ok());
+}
+
+TEST(Child, EndsWithAKilledStarterWhenItIsTiedToIt) {
+  Child tying = start_parent("tied"), starter = start_parent("child");
+  const std::int64_t tied = child_of(tying), other = child_of(starter);
+  for (const Child* killed : {&tying, &starter}) {
+    EXPECT_TRUE(run({"taskkill", "/F", "/PID", std::to_string(killed->pid())}).ok());
+  }
+  EXPECT_TRUE(eventually([&] { return !pid_alive(tied); }));
+  EXPECT_TRUE(pid_alive(other));
 }
 
 TEST(Run, EndsAtTimeOut) {

@@ -25,6 +25,7 @@ struct Launch {
 
   std::filesystem::path cwd;                              // empty: ours
   std::optional<std::map<std::string, std::string>> env;  // nothing: ours
+  bool ends_with_us = false;                              // the family, also when we are killed
 };
 
 /// A child with pipes to us and nothing else of ours, without a terminal, at the head of a family of its own.

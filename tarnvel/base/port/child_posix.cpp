@@ -25,6 +25,9 @@ using Clock = std::chrono::steady_clock;
 /// How often we look whether the child has ended, where nothing tells us.
 constexpr int GLANCE_MS = 100;
 
+/// Its input ends with us, however we end, and then it ends the family.
+constexpr const char* WATCH = R"(read -r _; kill -s TERM -- "-$0"; sleep 3; kill -s KILL -- "-$0")";
+
 Descriptor open_null() {
   Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
   if (!null) throw_os_error(errno, "/dev/null");
@@ -119,6 +122,7 @@ void read_into(const Family::Sink& sink, Descriptor& pipe) {
 struct Family::State {
   pid_t pid = 0;
   Descriptor input, output, errors;
+  std::unique_ptr<Family> watcher = {};
 };
 
 Family::Family(const Launch& launch, bool with_input, bool join_streams) : state_(std::make_unique<State>()) {
@@ -133,10 +137,23 @@ Family::Family(const Launch& launch, bool with_input, bool join_streams) : state
 
   *state_ = {spawn(launch, in.read_end.get(), out.write_end.get(), errors_to.get()), std::move(in.write_end),
              std::move(out.read_end), std::move(err.read_end)};
+  if (!launch.ends_with_us) return;
+  try {
+    Launch watcher;
+    watcher.argv = {"/bin/sh", "-c", WATCH, std::to_string(state_->pid)};
+    state_->watcher = std::make_unique<Family>(watcher, true, true);
+  } catch (...) {
+    kill();
+    waitpid(state_->pid, nullptr, 0);
+    throw;
+  }
 }
 
 /// The child is only reaped here: until then its id cannot become another's, and may be signalled.
-Family::~Family() { waitpid(state_->pid, nullptr, 0); }
+Family::~Family() {
+  if (state_->watcher) state_->watcher->kill();
+  waitpid(state_->pid, nullptr, 0);
+}
 
 std::int64_t Family::pid() const { return state_->pid; }
 

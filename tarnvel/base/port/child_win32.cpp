@@ -168,25 +168,26 @@ Started spawn(const Launch& launch, HANDLE input, HANDLE output, HANDLE errors, 
   throw_last_error(launch.argv[0]);
 }
 
-/// What a member starts belongs to it too, unless it is started to go on alone.
-Handle make_job() {
-  Handle job(CreateJobObjectW(nullptr, nullptr));
+/// What a member starts belongs to the job too, unless it is started to go on alone. All members may end with
+/// the last handle, which the system closes for us when we are killed.
+void set_limits(const Handle& job, bool ends_with_handle) {
   JOBOBJECT_EXTENDED_LIMIT_INFORMATION limits = {};
-  limits.BasicLimitInformation.LimitFlags = JOB_OBJECT_LIMIT_BREAKAWAY_OK;
+  limits.BasicLimitInformation.LimitFlags =
+      JOB_OBJECT_LIMIT_BREAKAWAY_OK | (ends_with_handle ? JOB_OBJECT_LIMIT_KILL_ON_JOB_CLOSE : 0);
   SetInformationJobObject(job.get(), JobObjectExtendedLimitInformation, &limits, sizeof limits);
-  return job;
 }
 
 }  // namespace
 
 struct Family::State {
-  Handle job = make_job();
+  Handle job{CreateJobObjectW(nullptr, nullptr)};
   Started child;
   PipeEnd input, output, errors;
 };
 
 Family::Family(const Launch& launch, bool with_input, bool join_streams) : state_(std::make_unique<State>()) {
   State& state = *state_;
+  set_limits(state.job, launch.ends_with_us);
   const Handle in = with_input ? state.input.open(false) : open_null();
   const Handle out = state.output.open(true);
   const Handle err = join_streams ? Handle() : state.errors.open(true);
@@ -197,7 +198,8 @@ Family::Family(const Launch& launch, bool with_input, bool join_streams) : state
   ResumeThread(state.child.thread.get());
 }
 
-Family::~Family() = default;
+/// What an ended child has left running goes on.
+Family::~Family() { set_limits(state_->job, false); }
 
 std::int64_t Family::pid() const { return state_->child.pid; }
 

@@ -37,15 +37,6 @@ void tell_tap(Hook Tap::*member, const Proc& proc, const Payload& payload) {
   }
 }
 
-/// Its input ends with us, however we end, and then it ends the agent's process group.
-constexpr const char* WATCH = R"(read -r _; kill -s TERM -- "-$0"; sleep 3; kill -s KILL -- "-$0")";
-
-std::unique_ptr<Child> watch_over(const Child& agent) {
-  if (HOST_STYLE == Style::WINDOWS) return nullptr;
-  const std::vector<std::string> argv = {"/bin/sh", "-c", WATCH, std::to_string(agent.pid())};
-  return std::make_unique<Child>(argv);
-}
-
 bool is_session_id(std::string_view id) {
   static const Pattern pattern(R"([A-Za-z0-9][A-Za-z0-9-]{0,63}\z)");
   return pattern.match_at(id).has_value();
@@ -59,7 +50,7 @@ class Proc : public std::enable_shared_from_this<Proc> {
  public:
   Proc(const Runtime& kind, std::unique_ptr<Dialect> speech, const std::vector<std::string>& argv,
        const RunOptions& options)
-      : runtime(kind), dialect(std::move(speech)), child(argv, options), watcher(watch_over(child)) {}
+      : runtime(kind), dialect(std::move(speech)), child(argv, options) {}
 
   /// The body of the thread that turns the output into events.
   void pump();
@@ -75,7 +66,6 @@ class Proc : public std::enable_shared_from_this<Proc> {
   const Runtime& runtime;
   const std::unique_ptr<Dialect> dialect;
   Child child;
-  const std::unique_ptr<Child> watcher;
   std::atomic<bool> stopping = false, flooded = false;
 
   std::mutex mutex;  // of all below
@@ -169,6 +159,7 @@ std::shared_ptr<Proc> start(std::string_view runtime_id, const Launch& launch) {
   options.env = agent_environment();
   for (const auto& [name, value] : dialect->variables(launch)) (*options.env)[name] = value;
   options.backlog = FLOOD_BYTES;
+  options.ends_with_us = true;
 
   const auto proc = std::make_shared<Proc>(runtime, std::move(dialect), argv, options);
   tell_tap(&Tap::started, *proc, argv);
