@@ -159,9 +159,7 @@ class JobRun {
 
   Outcome work_on_hub() {
     std::optional<Watchdog> watchdog(std::in_place, job_, around_);
-    hub_.emplace(cloud_, job_.hub_guid());
-    trail_.set_hub(hub_->path());
-    for (const std::string& warning : hub_->prepare(job_.id())) trail_.step("⚠", warning);
+    prepare_hub();
     const JobEnvironment environment(job_.params());
     announce();
 
@@ -205,6 +203,22 @@ class JobRun {
       if (!around_.stop.is_set()) trail_.exchange();
       never.wait(around_.beat);
     }
+  }
+
+  void prepare_hub() {
+    hub_.emplace(cloud_, job_.hub_guid());
+    trail_.set_hub(hub_->path());
+    std::vector<std::string> warnings;
+    try {
+      warnings = hub_->prepare(job_.id());
+    } catch (const ProcessError&) {
+      if (!hub_->is_ours()) throw;
+      trail_.step("⚠", hub_->abandon());
+      hub_.emplace(cloud_, job_.hub_guid());
+      trail_.set_hub(hub_->path());
+      warnings = hub_->prepare(job_.id());
+    }
+    for (const std::string& warning : warnings) trail_.step("⚠", warning);
   }
 
   void commit() {

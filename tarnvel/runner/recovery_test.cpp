@@ -110,6 +110,47 @@ TEST_F(Recovery, in_a_persons_clone_a_stopped_jobs_work_stays_and_is_named) {
   EXPECT_THAT(files(), AllOf(HasSubstr("more.md"), Not(HasSubstr("open.md"))));
 }
 
+TEST_F(Recovery, a_repeated_job_takes_its_own_work_and_not_the_persons) {
+  pair();
+  const testing::Folder work;
+  const fs::path hub = resolve(work / "SH-0d9f3c1e");
+  command({"clone", cloud.hub_url()}, "", work.path());
+  plan_half_a_job(hub);
+  const std::string id = implement();
+  start_half_a_job(id);
+  stop();
+  write_text(hub / "private.md", "mine");
+
+  agent.plan({{{"say", "All there already."}}});
+  start();
+  EXPECT_EQ(repeated([&] { implement({}, {{"id", id}}); }, id), "done: All there already.");
+  EXPECT_THAT(files(), AllOf(HasSubstr("open.md"), HasSubstr("committed.md"), Not(HasSubstr("private.md"))));
+}
+
+TEST_F(Recovery, what_a_repeated_job_leaves_is_set_aside_too) {
+  SKIP_ON_WINDOWS("there is no kill");
+  plan_half_a_job(clone());
+  const std::string id = implement();
+  start_half_a_job(id);
+  stop();
+  agent.plan({{{"write", (clone() / "later.md").string()}, {"text", "half"}},
+              {{"run", "echo again"}},
+              agent.hold()});
+  start();
+  implement({}, {{"id", id}});
+  EXPECT_TRUE(agent_is_told("again"));
+  kill_runner();
+
+  agent.plan({{{"say", "Finished."}}});
+  start();
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: Finished.");
+  EXPECT_EQ(testing::git(clone(), {"status", "--porcelain"}), "");
+  const std::string line = trail(next).front();
+  EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", line.substr(line.rfind(' ') + 1)}),
+              AllOf(HasSubstr("open.md"), HasSubstr("committed.md"), HasSubstr("later.md")));
+}
+
 TEST_F(Recovery, no_outage_and_no_kill_loses_an_outcome) {
   SKIP_ON_WINDOWS("there is no kill");
   agent.plan(
@@ -190,6 +231,20 @@ TEST_F(Recovery, the_runners_clone_heals_itself) {
   outcome(implement());
   EXPECT_TRUE(pushes("after-the-merge.md"));
   EXPECT_EQ(testing::git(clone(), {"status", "--porcelain"}), "");
+}
+
+TEST_F(Recovery, a_loss_of_power_costs_the_runner_no_more_than_its_clone) {
+  start();
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
+  const std::string in_newest_clone = "cd \"$(dirname \"$(ls -t */tarnvel.yml | head -1)\")\" && ";
+  for (const std::string name : {"index", "refs/heads/main", "HEAD"}) {
+    const std::string file = slug(name) + ".md";
+    write_text(clone() / ".git" / name, "");
+    agent.plan({{{"run", in_newest_clone + "echo kept >" + file}}});
+    const std::string id = implement();
+    EXPECT_EQ(outcome(id), "done: ") << name;
+    EXPECT_THAT(files(), HasSubstr(file)) << name << "\n" << join(trail(id), "\n");
+  }
 }
 
 TEST_F(Recovery, a_chat_goes_on_only_with_the_same_person) {

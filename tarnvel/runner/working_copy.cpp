@@ -226,12 +226,26 @@ std::vector<std::string> WorkingCopy::prepare(const std::string& job) {
   if (is_ours_ && earlier.get("job").is_null() && has_unshared("HEAD")) push();
 
   found_head_ = head();
-  if (goes_on) return told;
+  if (goes_on) {
+    write_start(resumed(earlier));
+    return told;
+  }
   Value start = as_found();
   start["job"] = job;
   if (const Value withheld = read_start().get("withheld"); !withheld.is_null()) start["withheld"] = withheld;
   write_start(start);
   return told;
+}
+
+std::string WorkingCopy::abandon() const {
+  // Not beside the new one, where agents would find it.
+  const fs::path folder = path_.parent_path().parent_path() += "-damaged",
+                 kept = folder / (path_.filename().string() + "-" + random_hex(6));
+  private_folder(folder);
+  if (const auto error = rename_entry(path_, kept)) throw_os_error(error.value(), path_text(path_));
+  return "the runner's clone of the hub was damaged and is made anew; the old one is kept on the runner's "
+         "machine, in the folder " +
+         shown_path(kept, folder.parent_path());
 }
 
 std::string WorkingCopy::commit(const std::string& message) const {
@@ -328,6 +342,17 @@ Value WorkingCopy::as_found() const {
     if (entry.size() > 3) files.set(entry.substr(3), digest_of(path_ / entry.substr(3)));
   }
   return Map{{"branch", branch()}, {"head", head()}, {"files", std::move(files)}};
+}
+
+Value WorkingCopy::resumed(Value start) const {
+  const Value left = start.get("left");
+  start.make_map().erase("left");
+  if (left.is_null() || is_ours_) return start;
+  const Value now = as_found();
+  for (const auto& [name, digest] : now.get("files").map()) {
+    if (!left.get("files").map().has(name)) start["files"][name] = digest;
+  }
+  return start;
 }
 
 std::string WorkingCopy::part_from(const Value& earlier) const {

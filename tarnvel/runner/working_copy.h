@@ -25,8 +25,11 @@ class WorkingCopy {
   const std::string& listed_as() const { return listed_as_; }
 
   /// Mends the runner's own clone, and fetches what others did. From here on changes count as the job's, and
-  /// so do those that it made before it was interrupted. What people should know about it.
+  /// so do those that it made before it was interrupted. What people should know about it. `ProcessError`
+  /// when git can do nothing with the clone.
   std::vector<std::string> prepare(const std::string& job);
+  /// Makes way for a new clone, as after a loss of power. What people should know about it.
+  std::string abandon() const;
   /// Commits the files that the job changed, where the others' work is. Why that failed, or "".
   std::string commit(const std::string& message) const;
   /// Whether the job, or its agent, has committed anything.
@@ -49,6 +52,8 @@ class WorkingCopy {
   bool has_unshared(const std::string& commit, const std::string& since = "") const;
 
   void mend() const;
+  /// The same job comes again. What a person has begun since it was stopped is not the job's.
+  Value resumed(Value start) const;
   /// Another job comes than the one that found the clone so. What becomes of that one's leftovers; "" when
   /// there are none.
   std::string part_from(const Value& earlier) const;
