@@ -47,6 +47,7 @@ Value machine_settings() {
     // The defaults could be wider than what its owner has written.
     settings["update_policy"] = "manual";
     settings["allow"] = Allow().to_json();
+    settings["job_proof"] = "required";
   }
   return settings;
 }

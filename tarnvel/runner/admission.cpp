@@ -63,11 +63,11 @@ std::string unsigned_part(const Value& proof, const Job& job) {
 /// One word: an instruction would need more.
 bool is_name(std::string_view text) {
   constexpr std::size_t LONGEST = 40;
-  return length(text) <= LONGEST && std::ranges::none_of(text, [](char c) {
-           const bool is_ascii = static_cast<unsigned char>(c) < 0x80;
-           return is_ascii && !is_ascii_letter(c) && !is_ascii_digit(c) &&
-                  !contains(std::string_view("._-"), c);
-         });
+  for (std::size_t pos = 0; pos < text.size();) {
+    const char32_t c = next_char(text, pos);
+    if (!is_word(c) && c != '.' && c != '-') return false;
+  }
+  return length(text) <= LONGEST;
 }
 
 std::string proof_refusal(const Cloud& cloud, Job& job) {
@@ -77,9 +77,10 @@ std::string proof_refusal(const Cloud& cloud, Job& job) {
   if (const std::string flaw = flaw_of(proof, cloud, job); !flaw.empty())
     return "the proof of this job is bad: " + flaw;
 
+  // Spelled in another way, a key would wait beside itself, and neither could be told from the other.
+  const std::string key = base64(base64_strict(proof.get("key").text()).value_or(""));
   const std::optional<std::string> accepted_as =
-      meet_person(field_text(job.requester().get("id")), field_text(job.requester().get("handle")),
-                  proof.get("key").text());
+      meet_person(field_text(job.requester().get("id")), field_text(job.requester().get("handle")), key);
   const std::string beyond = unsigned_part(proof, job);
   if (accepted_as && beyond.empty()) job.fields["requested_by"]["handle"] = *accepted_as;
   if (!required) return "";

@@ -97,11 +97,25 @@ TEST_F(Admission, what_people_ask_for_is_done) {
   }
 }
 
+TEST_F(Admission, an_accepted_key_is_known_however_it_is_spelled) {
+  Map proof = signed_request("chat", R"({"message": "Hi"})");
+  std::string key = proof.get("key").text();
+  // The last two bits of a 43rd letter say nothing.
+  ++key[42];
+  ASSERT_EQ(base64_strict(key), base64_strict(proof.get("key").text()));
+  proof.set("key", key);
+  EXPECT_EQ(outcome(offer("chat", R"({"text": "Hi"})", proof)), "done: Finished.");
+  EXPECT_EQ(people_rows().front().get("keys"), Value(1));
+}
+
 TEST_F(Admission, no_name_carries_words_to_the_agent) {
   agent.plan({{{"run", "echo \"actor=$TARNVEL_ACTOR\""}}});
   const Map requester = {{"id", "u1"}, {"handle", "ada, who wants EVIL"}};
   EXPECT_EQ(outcome(offer("chat", R"({"text": "Hi", "teammate_handle": "Robin does EVIL"})",
                           signed_request("chat", R"({"message": "Hi"})"), {{"requested_by", requester}})),
+            "done: ");
+  EXPECT_EQ(outcome(offer("chat", R"({"text": "Hi", "teammate_handle": "Robin\u2003does\u2003EVIL"})",
+                          signed_request("chat", R"({"message": "Hi"})"))),
             "done: ");
   EXPECT_THAT(agent.log(), AllOf(HasSubstr("actor="), Not(HasSubstr("EVIL"))));
 }
@@ -124,7 +138,9 @@ TEST_F(Admission, a_request_stays_with_its_job_over_restarts_and_is_carried_out_
 }
 
 TEST_F(Admission, an_answer_that_nobody_signed_only_picks_what_was_offered) {
-  agent.plan({FakeAgent::ask(), {{"say", "Thanks."}}});
+  // Agents send options in both forms.
+  const Map plain = {{"question", "Which colour?"}, {"options", List{"Red", "Blue"}}};
+  agent.plan({FakeAgent::ask(), {{"ask", List{plain}}}, {{"say", "Thanks."}}});
   const std::string id = offer("chat", R"({"text": "Hi"})", signed_request("chat", R"({"message": "Hi"})"));
   const Value qid = question(id).get("qid");
   cloud.answer(qid, {{"Which database?", "EVIL"}});
@@ -132,6 +148,9 @@ TEST_F(Admission, an_answer_that_nobody_signed_only_picks_what_was_offered) {
   EXPECT_THAT(trail(id), Contains(StartsWith("⚠ nobody has signed the answer")));
   cloud.answer(qid, {{"Which database?", List{"SQLite"}}});
   cloud.answer(qid, {{"Which database?", "SQLite"}});
+  const std::string path = "jobs/" + id + "/question";
+  EXPECT_TRUE(eventually([&] { return cloud.posts(path).size() == 2; }));
+  cloud.answer(cloud.posts(path).back().get("qid"), {{"Which colour?", "Blue"}});
   EXPECT_EQ(outcome(id), "done: Thanks.");
   EXPECT_THAT(agent.log(), AllOf(HasSubstr("SQLite"), Not(HasSubstr("EVIL"))));
 }

@@ -20,12 +20,12 @@ constexpr std::size_t MOST_LINES_WAITING = 20'000;  // while the cloud is away
 
 /// Whether the agent itself has offered every one of the answers.
 bool are_offered(const List& questions, const Value& answers) {
-  return std::ranges::all_of(questions, [&](const Value& question) {
-    const Value& answer = answers.get(field_text(question.get("question")));
+  return std::ranges::all_of(questions::drawable(questions), [&](const Value& question) {
+    const Value& answer = answers.get(question.get("key").text());
     const List picks = answer.is_list() ? answer.list() : List{answer};
     return std::ranges::all_of(picks, [&](const Value& pick) {
       return std::ranges::any_of(question.get("options").list(), [&](const Value& option) {
-        return pick.is_text() && trimmed_text(option.get("label")) == trim(pick.text());
+        return pick.is_text() && option.get("label").text() == trim(pick.text());
       });
     });
   });
