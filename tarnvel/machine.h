@@ -69,6 +69,9 @@ fs::path _clones_folder(std::string_view key);
 /// runs for the account already.
 std::int64_t _take_account(std::string_view key);
 
+/// On one line, and nothing in it moves the cursor of whoever reads it in a terminal: for names from a cloud.
+std::string as_line(std::string_view text);
+
 /// Adds "<date> <time> <key> <text>" to the runner's log, on one line, and returns that line. Starts a new
 /// file when the log is full. Never throws.
 std::string log_line(std::string_view key, std::string_view text);

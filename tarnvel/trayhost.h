@@ -30,7 +30,8 @@ std::string open_live_app(const std::string& url);
 /// asks that for its window and says so. Gives the exit code. `OsError` when the port is taken. Threads of
 /// the app may go on afterwards: end the process with `leave`.
 int run(bool open_win = true, int port = 0);
-/// Opens the status window of the running app and says how. Gives the exit code: 1 when none runs.
+/// Opens the status window of the running app and says how, or that none could be opened. Gives the exit
+/// code: 1 when no app runs.
 int status_open();
 
 }  // namespace tarnvel::trayhost

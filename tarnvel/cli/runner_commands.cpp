@@ -43,8 +43,9 @@ int supervise(const Call&) {
 
 int connect(const Call& call) {
   const std::optional<std::string> cloud = call.value("--cloud"), code = call.value("--code");
-  if (!cloud && !code && !trayhost::request_window("connect=1").empty()) {
-    return tell("✔ the runner's window shows the form to add an account");
+  if (!cloud && !code) {
+    const std::string how = trayhost::request_window("connect=1");
+    if (!how.empty() && how != "none") return tell("✔ the runner's window shows the form to add an account");
   }
   if (cloud && !env("CLAUDECODE").empty()) {
     throw RuntimeError("runner connect lets a cloud run jobs on this machine — only a person may run it");
@@ -83,17 +84,6 @@ int host(const Call& call) {
   return tell("✔ " + outcome.detail);
 }
 
-/// On one line, and nothing in it moves the cursor of whoever reads it through a pager.
-std::string cell(const Value& value) {
-  const std::string text = collapse(text_form(value));
-  std::string shown;
-  for (std::size_t pos = 0; pos < text.size();) {
-    const char32_t c = next_char(text, pos);
-    append_char(shown, is_control(c) ? U'\uFFFD' : c);
-  }
-  return shown;
-}
-
 void print_table(const List& rows) {
   constexpr std::pair<const char*, const char*> COLUMNS[] = {
       {"at", "started"},    {"org", "account"},      {"job", "job"},          {"type", "type"},
@@ -101,7 +91,7 @@ void print_table(const List& rows) {
   std::vector<std::string> lines(rows.size() + 1);
   for (const auto& [field, title] : COLUMNS) {
     std::vector<std::string> cells = {title};
-    for (const Value& row : rows) cells.push_back(cell(row.get(field)));
+    for (const Value& row : rows) cells.push_back(runner::as_line(text_form(row.get(field))));
     const std::size_t width = length(std::ranges::max(cells, {}, length));
     for (std::size_t i = 0; i < cells.size(); ++i) lines[i] += pad_right(cells[i], width + 2);
   }

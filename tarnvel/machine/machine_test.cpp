@@ -208,6 +208,9 @@ TEST_F(Machine, a_full_log_moves_on_and_five_old_ones_are_kept) {
               ElementsAre("rotation.lock", "runner.1.log", "runner.2.log", "runner.3.log", "runner.4.log",
                           "runner.5.log", "runner.log"));
   EXPECT_LT(folder.read("logs/runner.log").size(), 40u);
+
+  // A job's name must not wipe out the line above for whoever reads the log in a terminal.
+  EXPECT_THAT(log_line("a", "job \x1B[1A\x1B[2K"), EndsWith(" job �[1A�[2K"));
 }
 
 TEST_F(Machine, a_report_tells_of_its_own_account_only) {

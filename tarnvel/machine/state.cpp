@@ -81,9 +81,19 @@ std::int64_t _take_account(std::string_view key) {
   return 0;
 }
 
+std::string as_line(std::string_view text) {
+  const std::string whole = collapse(text);
+  std::string line;
+  for (std::size_t pos = 0; pos < whole.size();) {
+    const char32_t c = next_char(whole, pos);
+    append_char(line, is_control(c) ? U'\uFFFD' : c);
+  }
+  return line;
+}
+
 std::string log_line(std::string_view key, std::string_view text) {
   const std::string line =
-      format_time(to_local(wall_now()), "%Y-%m-%d %H:%M:%S ").append(key) + " " + collapse(text);
+      format_time(to_local(wall_now()), "%Y-%m-%d %H:%M:%S ").append(key) + " " + as_line(text);
   try {
     const fs::path log = logon_service::log_file();
     if (is_full(log)) rotate(log);

@@ -321,6 +321,19 @@ TEST_F(AppTest, is_asked_for_its_window_by_later_starts) {
                   own_pid(), app().url())));
 }
 
+TEST_F(AppTest, says_so_where_no_window_can_be_opened) {
+  const Env headless("TARNVEL_NO_WINDOW", "1");
+  app().server().start();
+  local_door::publish(app_file(), app().port(), app().token());
+  const Capture output;
+  EXPECT_EQ(run(true, 1) + status_open(), 0);
+  EXPECT_EQ(
+      output.text(),
+      fmt::format("· the runner app is already running (pid {0}) — no window could be opened here ({1})\n"
+                  "⚠ no window could be opened here — {1}\n",
+                  own_pid(), app().url()));
+}
+
 TEST_F(AppTest, gets_the_first_tray_that_can_be_built) {
   const TrayMaker works = options.tray,
                   fails = [](App&) -> std::unique_ptr<Tray> { throw OsError("no desktop"); };

@@ -12,6 +12,7 @@ namespace tarnvel::trayhost {
 namespace {
 
 constexpr double ANSWER_WAIT = 5, START_WAIT = 30;
+const std::string NO_WINDOW = "no window could be opened here";
 
 std::string ask_app(std::string_view path, const Map& body) {
   const std::optional<local_door::Record> record = app_record();
@@ -66,8 +67,8 @@ int run(bool open_win, int port) {
     starting.reset();
     const std::string url = local_door::address(live->port);
     const std::string how = open_win ? open_live_window(url) : "window not opened (--no-window)";
-    std::cout << "· the runner app is already running (pid " << live->pid << ") — " << how << " (" << url
-              << ")\n";
+    std::cout << "· the runner app is already running (pid " << live->pid << ") — "
+              << (how == "none" ? NO_WINDOW : how) << " (" << url << ")\n";
     return 0;
   }
 
@@ -86,7 +87,9 @@ int status_open() {
     return 1;
   }
   const std::string url = local_door::address(live->port);
-  std::cout << "✔ status window opened (" + open_live_window(url) + ") — " + url + "\n";
+  const std::string how = open_live_window(url);
+  std::cout << (how == "none" ? "⚠ " + NO_WINDOW : "✔ status window opened (" + how + ")") + " — " + url +
+                   "\n";
   return 0;
 }
 
