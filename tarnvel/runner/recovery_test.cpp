@@ -81,6 +81,17 @@ TEST_F(Recovery, a_stopped_jobs_work_is_set_aside_when_another_job_comes) {
               AllOf(HasSubstr("open.md"), HasSubstr("committed.md")));
 }
 
+TEST_F(Recovery, a_service_that_ends_all_its_programs_at_once_publishes_nothing) {
+  SKIP_ON_WINDOWS("there is no such signal");
+  plan_half_a_job(clone());
+  const std::string id = implement();
+  start_half_a_job(id);
+  run({"kill", std::string(trim(read_text(agent_pid))), std::to_string(process->pid())});
+  EXPECT_EQ(process->wait(60), 0);
+  EXPECT_EQ(outcome(id), "stopped: the runner was stopped");
+  EXPECT_THAT(files(), AllOf(Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
+}
+
 TEST_F(Recovery, in_a_persons_clone_a_stopped_jobs_work_stays_and_is_named) {
   pair();
   const testing::Folder work;
