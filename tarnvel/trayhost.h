@@ -9,8 +9,8 @@
 /// The runner app: one quiet process per user that keeps the runners alive and shows how they are, as a tray
 /// icon and in a status window. Here are the ways to start it, or to reach the one that runs.
 ///
-/// The words that tell how a window was shown: "focused", "opened", "shell", "cocoa", "browser", the name of
-/// a browser's program, or "none".
+/// The words that tell how a window was shown: "focused", "opened", "already open", "shell", "cocoa",
+/// "browser", the name of a browser's program, or "none".
 namespace tarnvel::trayhost {
 
 /// Where the running app listens; nothing when none runs. A record that a dead app left behind counts for

@@ -70,9 +70,10 @@ std::string StatusWindows::show_window(std::string_view query) {
   const bool is_open = !live_windows().empty();
   bool focused = false;
   if (is_open) app_.attempt("window focus", [&] { focused = tray.focus_window(WINDOW_TITLE); });
-  const std::string how = focused ? "focused" : open_page(bare);
+  std::string how = focused ? "focused" : open_page(bare);
   // Where no window can be opened, the page that is there shows what is wanted.
-  if (focused || (is_open && how == "none")) hand_over(bare);
+  if (is_open && how == "none") how = "already open";
+  if (focused || how == "already open") hand_over(bare);
   return how;
 }
 

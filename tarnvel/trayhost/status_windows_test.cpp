@@ -177,7 +177,7 @@ TEST_F(Windows, replace_a_page_that_cannot_be_brought_forward) {
   EXPECT_FALSE(told("hidden"));
   {
     const Env off("TARNVEL_NO_WINDOW", "1");
-    EXPECT_EQ(windows().show_window(), "none");
+    EXPECT_EQ(windows().show_window(), "already open");
     EXPECT_FALSE(told("hidden"));
   }
   EXPECT_THAT(windows().show_window(), StartsWith("msedge"));

@@ -134,6 +134,21 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
     assert.deepEqual(await barriers(page), []);
   });
 
+  await t.test('a forged key is refused, and costs the person none of their own', async () => {
+    const people = () => JSON.parse(fs.readFileSync(file('people.json')));
+    const key = (text, accepted) => ({ key: btoa(text), handle: 'ada', accepted, at: '' });
+    fs.writeFileSync(
+      file('people.json'),
+      JSON.stringify({ u1: { keys: [key('hers', true), key('forged', false)] } }),
+    );
+    await page.getByRole('button', { name: /^Accept [0-9a-f]{4} / }).waitFor();
+    await turnTo('Status');
+    await press('Not theirs');
+    await until('the key is gone', () => people().u1.keys.length === 1);
+    assert.deepEqual(people().u1.keys, [key('hers', true)]);
+    await page.getByText('a key that is new to this computer').waitFor({ state: 'detached' });
+  });
+
   await t.test('the log is shown and a report sent', async () => {
     await turnTo('Activity');
     await sees('⏸ Pause — the running job finishes');

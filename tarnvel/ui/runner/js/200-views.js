@@ -47,6 +47,9 @@ const personButton = (label, body, person, kind) =>
 const waitingKeys = ({ waiting, accepted }) => waiting ?? (accepted ? [] : [{}]);
 const acceptButton = (person, { key }, label = 'Accept') =>
   personButton(label, { action: 'accept', key }, person);
+/** Costs the person none of their own keys. */
+const refuseButton = (person, { key }) =>
+  key && personButton('Not theirs', { action: 'forget', key }, person, 'quiet');
 
 function newKeyNotice(person, entry) {
   const who = entry.handle || person.handle || person.user_id;
@@ -58,6 +61,7 @@ function newKeyNotice(person, entry) {
       h('p.faint', 'Ask them whether this is theirs before you accept it.'),
     ],
     acceptButton(person, entry),
+    refuseButton(person, entry),
   );
 }
 
@@ -265,9 +269,7 @@ function personRow(person) {
       known && waiting.length > 0 && counted(waiting.length, 'new key waits', 'new keys wait'),
       dated('the newest seen', person.at),
     ),
-    waiting.map((entry) =>
-      acceptButton(person, entry, waiting.length > 1 ? `Accept ${entry.key}` : 'Accept'),
-    ),
+    waiting.map((entry) => acceptButton(person, entry, entry.key ? `Accept ${entry.key}` : 'Accept')),
     personButton('Forget', { action: 'forget' }, person, 'quiet'),
   );
 }
