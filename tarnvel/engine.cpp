@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/threads.h"
+#include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/schedule.h"
@@ -79,6 +80,7 @@ BuildResult build(const Config& cfg) {
   auto [sections, skipped] = cards::collect_with_skipped(cfg);
   result.skipped = std::move(skipped);
   result.warnings = cards::find_doubts(cfg, sections);
+  for (cards::SectionCards& section : sections) hierarchy::name_stories(cfg, section);
   write_pages(cfg, sections, result);
   try {
     kb_search::refresh_index(cfg.root);

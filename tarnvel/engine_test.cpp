@@ -12,8 +12,10 @@ namespace {
 
 using tarnvel::testing::Folder;
 using tarnvel::testing::git;
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 TEST(Build, IndexesTheDocsOutsideGit) {
   const Folder hub;
@@ -33,6 +35,15 @@ TEST(Build, IndexesTheDocsOutsideGit) {
 
   hub.write("tarnvel.yml", "sections: x");
   EXPECT_THAT(build(cfg).warnings, ElementsAre(HasSubstr("Accepted"), HasSubstr("sections must be")));
+}
+
+TEST(Build, PagesNameAStoryAsItIsCalledNow) {
+  const Folder hub;
+  hub.write("tarnvel.yml", "");
+  hub.write_card("a/pay/s.md", "key: S-1, type: story, task: Paying");
+  hub.write_card("a/pay/x.md", "key: K-1, task: Form, story: Wallet, parent: S-1");
+  build(config::load_config(hub.path()));
+  EXPECT_THAT(hub.read("cards/a/_dashboard.md"), AllOf(HasSubstr("| Paying |"), Not(HasSubstr("Wallet"))));
 }
 
 std::map<fs::path, fs::file_time_type> file_times(const Folder& hub) {

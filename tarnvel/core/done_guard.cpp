@@ -46,6 +46,7 @@ std::optional<CardState> _read(const Config& cfg, const fs::path& path, const Ca
       state.key = text_form(card.get("key"));
       state.status = trimmed_text(card.get("status"));
       state.type = trimmed_text(card.get("type"));
+      state.finished = trimmed_text(card.get("finishedOn"));
       state.accepts = count_marks(text);
       state.fingerprint = fingerprint;
     }
@@ -108,7 +109,8 @@ std::optional<std::string> put_back(const Config& cfg, const CardState& before, 
   Map target = {{"status", status}};
   if (review) target.set("progress", review->progress);
   const std::string log = fill(REVERT_LOG, {{"status", status}, {"job_id", field_text(job_id, "?")}});
-  mutate::edit_card(before.path, target, {.log = log, .today = today});
+  mutate::edit_card(before.path, target,
+                    {.log = log, .today = today, .reopens = after->finished != before.finished});
   return fill(
       WARNING,
       {{"name", before.path.filename().string()}, {"status", literal(after->status)}, {"review", status}});

@@ -105,6 +105,17 @@ TEST_F(DoneGuard, a_card_is_found_where_the_agent_has_put_it) {
   EXPECT_THAT(hub.read("cards/z/pay/1.md"), HasSubstr("status: Check"));
 }
 
+TEST_F(DoneGuard, the_day_that_an_agent_gave_goes_and_a_persons_stays) {
+  const std::string day = "  finishedOn: 2025-03-01\n";
+  for (const std::string& before : {std::string(), day}) {
+    put("a/1.md", text("Doing", before));
+    const DoneSnapshot snap = snapshot(hub.path());
+    put("a/1.md", text("Done", day));
+    EXPECT_EQ(guard(snap).size(), 1u);
+    EXPECT_EQ(hub.read("cards/a/1.md").find(day) == std::string::npos, before.empty());
+  }
+}
+
 TEST_F(DoneGuard, what_another_jobs_agent_has_closed_counts_as_open) {
   put("a/1.md", text("Doing"));
   put("a/2.md", replace_all(text("Doing"), "key: K", "key: L"));

@@ -309,6 +309,17 @@ std::vector<StoryEntry> group_stories(const config::Config& cfg, const std::stri
   return build_section(cfg, section, cards).stories;
 }
 
+void name_stories(const config::Config& cfg, cards::SectionCards& section) {
+  std::unordered_map<std::string, std::string> titles;  // by the keys of the stories' cards
+  for (const StoryEntry& story : group_stories(cfg, section.section, section.cards)) {
+    if (!story.node) continue;
+    for (const std::string& key : story.keys) titles[key] = story.title;
+  }
+  for (CardRecord& card : section.cards) {
+    if (const auto title = titles.find(card.key); title != titles.end()) card.story = title->second;
+  }
+}
+
 std::string story_folder(const config::Config& cfg, const std::string& section, const CardRecord& card) {
   return below(card.path.parent_path(), cfg.cards / section).value_or("");
 }

@@ -77,6 +77,10 @@ SectionHierarchy build_section(const config::Config& cfg, const std::string& sec
 std::vector<StoryEntry> group_stories(const config::Config& cfg, const std::string& section,
                                       const std::vector<cards::CardRecord>& cards);
 
+/// Gives the cards the title that their story's node has now: what they say of it themselves grows old when
+/// they move, or the story is renamed.
+void name_stories(const config::Config& cfg, cards::SectionCards& section);
+
 /// The card's folder below its section's, with "/"; "" for the section folder itself and outside of it.
 std::string story_folder(const config::Config& cfg, const std::string& section,
                          const cards::CardRecord& card);

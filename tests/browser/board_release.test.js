@@ -11,7 +11,8 @@ journey('a release and its guide are written, read, accepted and published', {},
   await board.goTo('view=releases');
   await board.press('New release');
   await page.getByLabel('Version').fill('v1.0');
-  await page.getByLabel('Include TS-5').uncheck();
+  assert.ok(await page.getByLabel('Include TS-4').isChecked());
+  assert.ok(!(await page.getByLabel('Include TS-5').isChecked()), 'nobody has accepted it yet');
   await board.inspect('new release');
   await board.press('Write the release note');
   await board.press('Review');

@@ -44,28 +44,37 @@ journey(
   },
 );
 
-journey('the review shows what was asked for, and a decision can be taken back', {}, async (board, page) => {
-  await page.getByRole('button', { name: 'Review: Take a tool back at the desk' }).click();
-  await board.sees('Give a tool, take a tool, done.', board.panel.locator('.request'));
-  await board.inspect('review');
-  const before = board.card('TS-5');
+const FINISHED = '  finishedOn: 2026-01-02\n';
+const dateByHand = (board) =>
+  board.edit(board.cardFile('TS-5'), (text) => text.replace(/^  status:/m, `${FINISHED}$&`));
 
-  const field = board.panel.getByLabel('Your words');
-  await field.fill('Lovely');
-  await board.pasteImage(field);
-  await board.panel.locator('.verdict img').waitFor();
-  await board.pressUntil('Tab', 'the button', () =>
-    page.evaluate(() => document.activeElement.id === 'accept'),
-  );
-  await page.keyboard.press('Enter');
-  await board.sees('TS-5 is accepted');
-  assert.match(board.card('TS-5'), /ACCEPTED → \*\*Done\*\* by ines.*Lovely !\[pasted-.*\.png\]\(.*\)/);
+journey(
+  'the review shows what was asked for, and a decision can be taken back',
+  { prepare: dateByHand },
+  async (board, page) => {
+    await page.getByRole('button', { name: 'Review: Take a tool back at the desk' }).click();
+    await board.sees('Give a tool, take a tool, done.', board.panel.locator('.request'));
+    await board.inspect('review');
+    const before = board.card('TS-5');
 
-  await board.press('Take back');
-  await until('the old status', () => /status: "?To Test/.test(board.card('TS-5')));
-  await page.getByRole('complementary', { name: 'Card TS-5' }).waitFor();
-  assert.equal(await field.inputValue(), 'Lovely');
-  await board.press('Leave this image out', board.panel);
-  await board.panel.locator('.verdict img').waitFor({ state: 'detached' });
-  assert.notEqual(board.card('TS-5'), before);
-});
+    const field = board.panel.getByLabel('Your words');
+    await field.fill('Lovely');
+    await board.pasteImage(field);
+    await board.panel.locator('.verdict img').waitFor();
+    await board.pressUntil('Tab', 'the button', () =>
+      page.evaluate(() => document.activeElement.id === 'accept'),
+    );
+    await page.keyboard.press('Enter');
+    await board.sees('TS-5 is accepted');
+    assert.match(board.card('TS-5'), /ACCEPTED → \*\*Done\*\* by ines.*Lovely !\[pasted-.*\.png\]\(.*\)/);
+
+    await board.press('Take back');
+    await until('the old status', () => /status: "?To Test/.test(board.card('TS-5')));
+    assert.ok(board.card('TS-5').includes(FINISHED), 'a person had set it');
+    await page.getByRole('complementary', { name: 'Card TS-5' }).waitFor();
+    assert.equal(await field.inputValue(), 'Lovely');
+    await board.press('Leave this image out', board.panel);
+    await board.panel.locator('.verdict img').waitFor({ state: 'detached' });
+    assert.notEqual(board.card('TS-5'), before);
+  },
+);

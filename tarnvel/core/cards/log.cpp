@@ -142,16 +142,29 @@ std::vector<Announcement> announcements(std::string_view line) {
   return found;
 }
 
+/// Whether one of the names stands there.
+bool is_named(const LogLine& line, const Announcement& place, const std::vector<std::string>& names) {
+  return std::ranges::any_of(names, [&](const std::string& name) {
+    const auto end = name_end(line.text, place.name, name);
+    return end && !(word_before(line.text, *end) && word_at(line.text, *end));
+  });
+}
+
 /// The first announcement of one of the names; null when there is none.
 const Announcement* first_of(const LogLine& line, const std::vector<std::string>& names) {
-  for (const Announcement& place : line.announcements) {
-    for (const std::string& name : names) {
-      const auto end = name_end(line.text, place.name, name);
-      const bool goes_on = end && word_before(line.text, *end) && word_at(line.text, *end);
-      if (end && !goes_on) return &place;
-    }
-  }
-  return nullptr;
+  const auto first = std::ranges::find_if(
+      line.announcements, [&](const Announcement& place) { return is_named(line, place, names); });
+  return first != line.announcements.end() ? &*first : nullptr;
+}
+
+/// Whether the line tells of a move to a status of the stage. What the system wrote, "→ **To Test** by" or
+/// "status=To Test", holds the name of that day, which is an alias since the status was renamed.
+bool leads_to(const LogLine& line, const std::vector<std::string>& names,
+              const std::vector<std::string>& with_aliases) {
+  return std::ranges::any_of(line.announcements, [&](const Announcement& place) {
+    const char before = line.text[place.name - 1];
+    return is_named(line, place, before == '*' || before == '=' ? with_aliases : names);
+  });
 }
 
 void add_name(std::vector<std::string>& names, std::string_view name) {
@@ -226,11 +239,14 @@ std::vector<Flip> flip_history(const StatusNames& names, const std::vector<LogLi
 std::optional<Date> finish_date(const StatusNames& names, const std::vector<LogLine>& log,
                                 std::string_view bucket) {
   if (bucket != "done" && bucket != "totest") return std::nullopt;
+  const auto of_stage = [&](std::string_view stage) -> const std::vector<std::string>& {
+    return names.by_stage[std::ranges::find(config::BUCKETS, stage) - config::BUCKETS.begin()];
+  };
   std::optional<Date> review, closed, last;
   for (const LogLine& line : log) {
     if (!line.upkeep) last = line.day;
-    if (first_of(line, names.review)) review = line.day;
-    if (first_of(line, names.closed)) closed = line.day;
+    if (leads_to(line, names.review, of_stage("totest"))) review = line.day;
+    if (leads_to(line, names.closed, of_stage("done"))) closed = line.day;
   }
   return review ? review : closed ? closed : last;
 }

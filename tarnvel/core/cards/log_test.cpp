@@ -112,6 +112,18 @@ TEST_F(Log, finish_date_prefers_the_last_move_into_review) {
   EXPECT_EQ(finish("no log", "done"), "none");
 }
 
+TEST_F(Log, a_move_counts_after_its_status_was_renamed) {
+  for (const std::string move :
+       {"→ **In Review** by mira: try it", "status=in review, progress=90 by mira (live board)"}) {
+    EXPECT_EQ(finish("- _2025-03-05 — " + move + "_\n- _2025-03-09 — priority=High by ana (live board)_\n",
+                     "totest"),
+              "2025-03-05")
+        << move;
+  }
+  EXPECT_EQ(finish("- _2025-03-05 — ACCEPTED → **Accepted** by ana_\n- _2025-03-09 — x_\n", "done"),
+            "2025-03-05");
+}
+
 TEST_F(Log, what_is_done_to_many_cards_finishes_none) {
   for (const std::string upkeep :
        {"status migrated from Done to Accepted by ana", "task type renamed Bug to Fault by ana",

@@ -42,14 +42,8 @@ std::vector<std::string> _chapters_in(const fs::path& folder) {
 HubCards::HubCards(const Config& cfg) {
   if (!is_dir(cfg.cards)) return;
   for (cards::SectionCards& section : cards::collect(cfg)) {
-    // What a card says of its story grows old when it moves, or the story is renamed.
-    std::unordered_map<std::string, std::string> stories;
-    for (const hierarchy::StoryEntry& story : hierarchy::group_stories(cfg, section.section, section.cards)) {
-      if (!story.node) continue;
-      for (const std::string& key : story.keys) stories[key] = story.title;
-    }
+    hierarchy::name_stories(cfg, section);
     for (CardRecord& card : section.cards) {
-      if (const auto story = stories.find(card.key); story != stories.end()) card.story = story->second;
       std::string key = upper(card.key);
       if (contains(OUTPUTS, card.type)) {
         drafts_.try_emplace(std::move(key), std::move(card));

@@ -57,12 +57,13 @@ function moveCard(card, status) {
   });
 }
 
-/** Takes a move back, and the date of the end that it has set. */
+/** Takes a move back. After an end the card has the finish date again that it had before, if any. */
 function returnAction(card, status, { applied }, before = () => {}) {
   const run = () => {
     before();
+    const finishedOn = applied.finishedOn ? '' : card.finish;
     return changeCard(card.key, {
-      set: { status: card.statusName, ...(applied.finishedOn && { finishedOn: '' }) },
+      set: { status: card.statusName, ...(status.stage === 'done' && { finishedOn }) },
     });
   };
   return mayReturn(card, status) && { label: 'Take back', run };

@@ -37,7 +37,7 @@ function releaseRows(rows, edit) {
       h(
         'span.grows',
         h('a.title', { href: cardLink(row.key) }, row.task),
-        h('span.faint', row.included ? capital(row.left_out || row.story || '') : row.exclude_reason),
+        h('span.faint', capital((row.included ? row.left_out || row.story : row.exclude_reason) || '')),
       ),
       row.bucket !== 'done' && row.status && !row.left_out && badge(row.status, 'warning'),
       row.included && row.left_out && badge('Stays out', 'warning'),
@@ -76,17 +76,22 @@ function newRelease({ period, releases }) {
     until: period.until ?? '',
     lane: 'all',
     named: '',
-    leftOut: new Set(),
+    ticks: new Map(), // key → whether the person wants the card in
   });
-  const { since, until, lane: lanes, named, leftOut } = form.values;
+  const { since, until, lane: lanes, named, ticks } = form.values;
   const keys = named.split(/[\s,]+/).filter(Boolean);
   const scope = { since, until, lane: lanes, keys };
   const preview = served('release/scope', { body: scope, every: POLL_MS.seldom });
+  // What is still in review can go along, but only when somebody says so.
+  const isIn = ({ key, bucket }) =>
+    ticks.get(key) ?? (bucket === 'done' || lanes === 'totest' || keys.length > 0);
+  const whyOut = ({ bucket }) => (bucket === 'done' ? '' : 'not accepted yet');
   const write = async ({ tag, title, deploy_date }) => {
     // The server would write the note of that one again, with the cards that it has.
     if (releases.some((release) => sameName(release.tag, tag)))
       throw new Refusal(`There is a release ${tag.trim()} already.`, { field: 'tag' });
-    const exclude = [...leftOut].map((key) => ({ key }));
+    const { rows } = preview.data ?? (await post('release/scope', scope));
+    const exclude = rows.filter((row) => !isIn(row)).map((row) => ({ key: row.key, reason: whyOut(row) }));
     const writing = startJob(route`release/${tag.trim()}/write`, {
       ...scope,
       title,
@@ -100,15 +105,15 @@ function newRelease({ period, releases }) {
   };
   const cards = ({ rows, undated }) => [
     releaseRows(
-      rows.map((row) => ({ ...row, included: !leftOut.has(row.key) })),
-      { tick: (row, on) => toggle(leftOut, row.key, !on) },
+      rows.map((row) => ({ ...row, included: isIn(row), exclude_reason: whyOut(row) })),
+      { tick: ({ key }, on) => ticks.set(key, on) },
     ),
-    undatedRows(
-      undated,
-      (key) => (form.values.named = unique([...rows.map((row) => row.key), key]).join(', ')),
-    ),
+    undatedRows(undated, (added) => {
+      for (const row of rows) ticks.set(row.key, isIn(row));
+      form.values.named = unique([...rows, { key: added }].map(({ key }) => key)).join(', ');
+    }),
   ];
-  const count = preview.data?.rows.filter((row) => !leftOut.has(row.key)).length;
+  const count = preview.data?.rows.filter(isIn).length;
   return formOf(
     '.decides',
     form,

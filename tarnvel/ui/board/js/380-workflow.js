@@ -22,10 +22,10 @@ function workflowRows({ statuses, transitions }) {
   return rows;
 }
 
-function workflowOfRows(rows, usage) {
+function workflowOfRows(rows) {
   const status = ({ name, savedAs, stage, progress, aliases, wip }) => {
-    // Cards carry the old name of a renamed status.
-    const old = usage[savedAs] > 0 && !rows.some((row) => sameName(row.name, savedAs)) ? [savedAs] : [];
+    // Cards carry the old name of a renamed status, and their logs tell when they had it.
+    const old = savedAs && !rows.some((row) => sameName(row.name, savedAs)) ? [savedAs] : [];
     const words = unique([...aliases.split(','), ...old].map((word) => word.trim())).filter(
       (word) => word && !sameName(word, name),
     );
@@ -141,8 +141,8 @@ function workflowTab(model) {
   const name = `workflow ${JSON.stringify([model.statuses, model.transitions])}`;
   const form = keptForm(name, { rows: workflowRows(model) });
   const { rows } = form.values;
-  const edited = workflowOfRows(rows, model.usage);
-  const changed = JSON.stringify(edited) !== JSON.stringify(workflowOfRows(workflowRows(model), model.usage));
+  const edited = workflowOfRows(rows);
+  const changed = JSON.stringify(edited) !== JSON.stringify(workflowOfRows(workflowRows(model)));
   const reset = () => forget(`form ${name}`);
   const save = async () => {
     await post('workflow', { action: 'save', model: edited });

@@ -151,6 +151,12 @@ TEST_F(Cards, a_card_that_is_accepted_again_was_finished_again) {
   change("K-1", R"({"set": {"status": "Redo"}, "note": "again"})");
   const Reply reply = change("K-1", R"({"action": "accept"})");
   EXPECT_EQ(reply.payload.get("card").get("finish").text(), date_text(today()));
+
+  // Reopened in its file, where nobody thought of the date.
+  hub.add_card("K-2", "status: Again; finishedOn: 2020-01-02",
+               "## Progress log\n- _2020-01-02 — ACCEPTED → **Filed** by ana_\n");
+  EXPECT_EQ(change("K-2", R"({"action": "accept"})").payload.get("card").get("finish").text(),
+            date_text(today()));
 }
 
 TEST_F(Cards, refusals_leave_every_file_as_it_was) {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
@@ -112,7 +114,12 @@ bool has_finish_date(const CardRecord& card) {
   static const Pattern FINISHED(R"(^\s*finishedOn\s*:\s*(?!(""|'')\s*$)\S)", Pattern::MULTILINE);
   const std::string text = read_text(card.path);
   const std::optional<FrontMatter> front = front_matter(text);
-  return front && FINISHED.contains(front->yaml);
+  if (!front || !FINISHED.contains(front->yaml)) return false;
+  // That of an earlier end stays where the card was reopened by hand.
+  const bool outdated = card.bucket != "done" && std::ranges::any_of(card.history, [&](const auto& move) {
+                          return move.second == "done" && move.first == card.finish;
+                        });
+  return !outdated;
 }
 
 /// "status=Done, evidence.pr=12": the changes that are written, as they were asked for.
