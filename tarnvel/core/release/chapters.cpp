@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/mutate.h"
@@ -300,16 +301,17 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   for (const fs::path& file : _draft_files(cfg, guide.card)) publication.add(file, false);
   const auto stamp = [&](const CardRecord& card) {
     const std::string log = "documented in " + release.tag + " by " + options.actor;
-    const bool changed = mutate::stamp_documented(card.path, release.tag, log, cfg.today());
-    publication.add(card.path, changed);
-    return changed;
+    return mutate::stamp_documented(card.path, release.tag, log, cfg.today());
   };
+  std::vector<char> changed(documented.size());
+  parallel_for(documented.size(), [&](std::size_t i) { changed[i] = stamp(*documented[i]); });
   std::vector<std::string> stamped;
-  for (const CardRecord* card : documented) {
-    if (stamp(*card)) stamped.push_back(upper(card->key));
+  for (std::size_t i = 0; i < documented.size(); ++i) {
+    publication.add(documented[i]->path, changed[i]);
+    if (changed[i]) stamped.push_back(upper(documented[i]->key));
   }
   // On the guide's own card the mark says that it has been published.
-  stamp(guide.card);
+  publication.add(guide.card.path, stamp(guide.card));
   lock.unlock();
 
   return {

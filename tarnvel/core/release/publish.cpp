@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/release/shared.h"
@@ -44,6 +45,32 @@ std::vector<fs::path> write_page(const Config& cfg, const Release& release, cons
   return files;
 }
 
+/// What the publication did with a card of the release.
+struct Outcome {
+  std::string key;
+  fs::path path;
+  std::string left_out;  // why; "" for a card that is in the release
+  bool stamped = false;  // for the first time
+};
+
+std::vector<Outcome> stamp_cards(const Config& cfg, const Release& release, const HubCards& cards,
+                                 const std::string& actor) {
+  std::vector<Outcome> outcomes;
+  for (const std::string& key : release.included_keys()) {
+    if (const Member* member = cards.member(key)) outcomes.push_back({key, member->card.path, "", false});
+  }
+  const LeftOut left_out(cfg, release);
+  const std::string log = "released in " + release.tag + " by " + actor;
+  // The disk takes its time for each of them.
+  parallel_for(outcomes.size(), [&](std::size_t i) {
+    Outcome& card = outcomes[i];
+    card.left_out = left_out.reason(cards.member(card.key)->card);
+    if (card.left_out.empty())
+      card.stamped = mutate::stamp_released(card.path, release.tag, log, cfg.today());
+  });
+  return outcomes;
+}
+
 }  // namespace
 
 Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& options) {
@@ -65,17 +92,14 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   // Others are to see the note's card accepted, with its images.
   std::ranges::move(_draft_files(cfg, *note), std::back_inserter(files));
   std::vector<std::string> stamped, left_out;
-  const std::string log = "released in " + release.tag + " by " + options.actor;
-  for (const std::string& key : release.included_keys()) {
-    const Member* member = cards.member(key);
-    if (!member) continue;
-    if (const std::string reason = _left_out(cfg, release, member->card); !reason.empty()) {
-      release.exclude_key(key, reason, options.actor);
-      left_out.push_back(key);
+  for (const Outcome& card : stamp_cards(cfg, release, cards, options.actor)) {
+    if (!card.left_out.empty()) {
+      release.exclude_key(card.key, card.left_out, options.actor);
+      left_out.push_back(card.key);
       continue;
     }
-    if (mutate::stamp_released(member->card.path, release.tag, log, cfg.today())) stamped.push_back(key);
-    files.push_back(member->card.path);
+    if (card.stamped) stamped.push_back(card.key);
+    files.push_back(card.path);
   }
   // Last, so that a publication which failed on the way can be repeated.
   release.status = PUBLISHED;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/release/shared.h"
 #include "tarnvel/core/shipped.h"
@@ -66,16 +67,19 @@ List included_rows(const Config& cfg, const Release& release, const HubCards& ca
   std::unordered_map<std::string, std::string> reasons;
   for (const Exclusion& entry : release.exclude) reasons[entry.key] = entry.reason;
   const Member nobody = Member();
-  List rows;
-  for (const std::string& key : release.include) {
+  const LeftOut left_out(cfg, release);
+  List rows(release.include.size());
+  parallel_for(rows.size(), [&](std::size_t i) {
+    const std::string& key = release.include[i];
     const Member* member = cards.member(key);
-    const bool included = !reasons.contains(key);
+    const auto excluded = reasons.find(key);
+    const bool included = excluded == reasons.end();
     const bool awaited = member && included && release.status != PUBLISHED;
-    Map row = scope_row(cfg, release, member ? *member : nobody, included, included ? "" : reasons[key],
-                        awaited ? _left_out(cfg, release, member->card) : "");
+    Map row = scope_row(cfg, release, member ? *member : nobody, included, included ? "" : excluded->second,
+                        awaited ? left_out.reason(member->card) : "");
     if (!member) row.merge({{"key", key}, {"task", "— card not found"}});
-    rows.push_back(std::move(row));
-  }
+    rows[i] = std::move(row);
+  });
   return rows;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/identity.h"
@@ -64,15 +65,20 @@ const CardRecord* HubCards::draft(const std::string& key) const {
   return found != drafts_.end() ? &found->second : nullptr;
 }
 
-std::string _left_out(const Config& cfg, const Release& release, const CardRecord& card) {
-  if (!contains(release.lanes, card.bucket)) return field_text(card.status, card.bucket) + " — not finished";
-  if (!shipped::is_released(cfg, card)) return "";
+LeftOut::LeftOut(const Config& cfg, const Release& release) : cfg_(cfg), release_(release) {
   for (const Release& other : list_releases(cfg)) {
-    if (other.tag == release.tag || !other.published || !contains(card.releasedIn, other.tag)) continue;
     // What was published before this release was made was known to whoever took the card in.
-    if (other.published->on >= release.created.on) return "released in " + other.tag + " meanwhile";
+    if (other.tag != release.tag && other.published && other.published->on >= release.created.on)
+      rivals_.push_back(other.tag);
   }
-  return "";
+}
+
+std::string LeftOut::reason(const CardRecord& card) const {
+  if (!contains(release_.lanes, card.bucket)) return field_text(card.status, card.bucket) + " — not finished";
+  const auto rival =
+      std::ranges::find_if(rivals_, [&](const std::string& tag) { return contains(card.releasedIn, tag); });
+  if (rival == rivals_.end() || !shipped::is_released(cfg_, card)) return "";
+  return "released in " + *rival + " meanwhile";
 }
 
 change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card) {
@@ -96,7 +102,7 @@ std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card) {
 }
 
 void _require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options) {
-  for (const fs::path& card : cards) merges::require_chosen(card);
+  parallel_for(cards.size(), [&](std::size_t i) { merges::require_chosen(cards[i]); });
   const std::string obstacle = options.push ? merges::obstacle(cfg.root) : "";
   if (!obstacle.empty()) throw ReleaseError("nothing was published: " + obstacle);
 }

@@ -57,8 +57,20 @@ class HubCards {
   std::unordered_map<std::string, CardRecord> drafts_;
 };
 
-/// Why the release's publication leaves the card out; "" when it does not.
-std::string _left_out(const Config& cfg, const Release& release, const CardRecord& card);
+/// Tells why a release's publication leaves cards out. Any thread.
+class LeftOut {
+ public:
+  /// Both must outlive this object.
+  LeftOut(const Config& cfg, const Release& release);
+
+  /// "" for a card that stays in.
+  std::string reason(const CardRecord& card) const;
+
+ private:
+  const Config& cfg_;
+  const Release& release_;
+  std::vector<std::string> rivals_;  // the tags of those published since this release was made
+};
 /// The card's change kind and user-facing flag, as decided for the release where they are.
 change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card);
 
