@@ -223,6 +223,19 @@ void create_new(const fs::path& path, std::string_view bytes) {
   check(temporary.error(), path);
 }
 
+fs::path create_free(const fs::path& folder, const fs::path& name, std::string_view bytes, int number) {
+  while (true) {
+    const std::string mark = number == 1 ? "" : "-" + std::to_string(number);
+    const fs::path file = folder / (name.stem().string() + mark + name.extension().string());
+    try {
+      create_new(file, bytes);
+      return file;
+    } catch (const FileExists&) {
+      ++number;
+    }
+  }
+}
+
 void append_line(const fs::path& path, std::string_view line) {
   write_in_place(path, std::string(line) + '\n', Purpose::APPEND);
 }

@@ -38,6 +38,9 @@ void write_own(const fs::path& path, std::string_view bytes, Flush flush = Flush
 bool write_if_changed(const fs::path& path, std::string_view text);
 /// `FileExists` when anything has that name already.
 void create_new(const fs::path& path, std::string_view bytes);
+/// Makes a file under the first name that is free: `a.png`, `a-2.png`, `a-3.png`; with a higher `number` from
+/// that one on. Its path.
+fs::path create_free(const fs::path& folder, const fs::path& name, std::string_view bytes, int number = 1);
 /// Adds `line` and an LF in one write.
 void append_line(const fs::path& path, std::string_view line);
 /// With all missing parents.

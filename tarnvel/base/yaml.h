@@ -55,12 +55,18 @@ std::string config_scalar(std::string_view s);
 /// The same, always in quotes.
 std::string config_quoted(std::string_view s);
 
+/// Where an item of a list stands in a text: whole lines, from the one with its dash on.
+struct ItemSpan {
+  std::size_t line, end;  // comments below stay
+  std::size_t indent;     // of the dash
+};
 /// Where a key stands in a text; byte offsets.
 struct KeySpan {
   std::size_t line;   // start of the key's line
   std::size_t value;  // start of its value; right behind the colon when the line has none
   std::size_t end;    // behind the last line, line end included, that the value takes; comments below stay
   std::size_t indent;
+  std::vector<ItemSpan> items = {};  // of a list whose items can be changed by line
 };
 /// The last occurrence of the key reached by `path` through block mappings. Nothing when it is missing,
 /// stands inside `{…}`, or the text is no YAML mapping. Not misled by nested keys of the same name,

@@ -30,8 +30,6 @@ std::string section_folder(const Config& cfg, std::string_view section);
 /// another. It need not exist, and is free only as long as the hub's lock is held. Fails as
 /// `resolve_section`.
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story);
-/// The section's title as people see it, made from its id when it has none.
-std::string _section_title(const Config& cfg, const std::string& section);
 
 // ---- New cards
 

@@ -27,6 +27,10 @@ struct Pack;
 namespace tarnvel::config {
 
 inline constexpr std::string_view CONFIG_FILENAME = "tarnvel.yml";
+/// The notes that a section's team keeps in its folder.
+inline constexpr std::string_view TRACKER_FILENAME = "_progress.md";
+/// What belongs to cards, and sources: uploaded files, records.
+inline constexpr std::string_view FILES_REL = "cards/_files";
 /// Statuses that a person may set on a node card in place of the derived phase.
 inline constexpr std::array<std::string_view, 3> NODE_OVERRIDES = {"Parked", "Cancelled", "Closed"};
 
@@ -78,6 +82,7 @@ struct Config {
 
   fs::path root;   // the hub folder: absolute, links followed
   fs::path cards;  // root / "cards"
+  fs::path files;  // root / FILES_REL
 
   std::string project_id, project_name, project_code, language;
   std::string profile = "software";
@@ -145,6 +150,11 @@ struct Config {
   int priority_rank(std::string_view priority) const;
   /// The tier's label, else the card type's name, else the id.
   std::string tier_label(std::string_view type) const;
+  /// The section's title, else its name as it is, or as `display_name` writes it.
+  std::string section_title_or_name(const std::string& section) const;
+  std::string section_title_or_display_name(const std::string& section) const;
+  /// Where the files of a card lie, if it has any. Nothing when no folder can be called like the key.
+  std::optional<fs::path> files_of(std::string_view key) const;
   /// The local date.
   Date today() const;
 };

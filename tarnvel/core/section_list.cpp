@@ -50,82 +50,62 @@ namespace {
 
 using config::Section;
 
-constexpr std::string_view TRACKER = "_progress.md";
 /// Files that the engine or an agent makes in every section.
-constexpr std::array<std::string_view, 3> NO_CARDS = {TRACKER, "_progress-archive.md", "_dashboard.md"};
-constexpr std::string_view KEY = "sections:", NO_ENTRIES = "[]", TITLE = "title:";
+constexpr std::array<std::string_view, 3> NO_CARDS = {config::TRACKER_FILENAME, "_progress-archive.md",
+                                                      "_dashboard.md"};
+const std::vector<std::string> KEY = {"sections"};
 
-using Lines = std::vector<std::string>;
-
-/// Changes the lines of `tarnvel.yml`; false when `change` had nothing to do.
-bool change_lines(const fs::path& hub, const std::function<bool(Lines&)>& change) {
+/// Changes the text of `tarnvel.yml`; false when `change` had nothing to do.
+bool change_text(const fs::path& hub, const std::function<bool(std::string&)>& change) {
   bool changed = false;
   config::edit_config(hub, [&](const std::string& text) {
-    const std::string folded_text = fold_newlines(text);
-    const auto views = lines_lf(folded_text);
-    Lines lines(views.begin(), views.end());
-    changed = change(lines);
-    return changed ? join(lines, "\n") : text;
+    std::string edited = fold_newlines(text);
+    changed = change(edited);
+    return changed ? edited : text;
   });
   return changed;
 }
 
-std::size_t indentation(std::string_view line) { return line.size() - trim_left(line).size(); }
-
-/// `sections:`, alone or with an empty list or a comment behind it.
-bool is_header(std::string_view line) {
-  if (!line.starts_with(KEY)) return false;
-  line = trim_left(line.substr(KEY.size()));
-  if (line.starts_with(NO_ENTRIES)) line = trim_left(line.substr(NO_ENTRIES.size()));
-  return line.empty() || line.starts_with('#');
+std::size_t line_end(std::string_view text, std::size_t pos) {
+  return std::min(text.find('\n', pos), text.size());
 }
 
-/// What the file's next key begins with: entries and comments may stand at the margin too.
-bool ends_block(std::string_view line) {
-  return !trim(line).empty() && indentation(line) == 0 && !line.starts_with('#') && !line.starts_with("- ");
-}
-
-/// The lines below the header; of several the last one counts, as for every reader.
-struct Block {
-  std::optional<std::size_t> header;
-  std::size_t begin = 0, end = 0;
-
-  explicit Block(const Lines& lines) {
-    const auto found = std::find_if(lines.rbegin(), lines.rend(), is_header);
-    if (found == lines.rend()) return;
-    begin = end = lines.rend() - found;
-    header = begin - 1;
-    for (std::size_t i = begin; i < lines.size() && !ends_block(lines[i]); ++i) {
-      // Comments at the margin belong to what follows them.
-      if (!trim(lines[i]).empty() && !lines[i].starts_with('#')) end = i + 1;
-    }
+/// Behind the comments below `pos` that are indented deeper than that.
+std::size_t behind_comments(std::string_view text, std::size_t pos, std::size_t indent) {
+  std::size_t behind = pos;
+  while (pos < text.size()) {
+    const std::string_view line = text.substr(pos, line_end(text, pos) - pos), words = trim_left(line);
+    pos = std::min(pos + line.size() + 1, text.size());
+    if (words.empty()) continue;
+    if (!words.starts_with('#') || line.size() - words.size() <= indent) break;
+    behind = pos;
   }
-};
+  return behind;
+}
 
 /// X of a line `- name: X`, with or without a comment.
 std::optional<std::string_view> entry_name(std::string_view line) {
   constexpr std::string_view NAME = "name:";
-  line = trim(line);
-  if (!line.starts_with('-')) return {};
-  const std::string_view item = trim_left(line.substr(1));
-  if (item.size() + 1 == line.size() || !item.starts_with(NAME)) return {};
-  const std::string_view name = item.substr(NAME.size());
+  const std::string_view item = trim(line).substr(1), words = trim_left(item);
+  if (words.size() == item.size() || !words.starts_with(NAME)) return {};
+  const std::string_view name = words.substr(NAME.size());
   return trim(name.substr(0, std::min(name.find(" #"), name.find("\t#"))));
 }
 
-std::optional<std::size_t> find_entry(const Lines& lines, std::string_view name) {
-  const Block block(lines);
-  for (std::size_t i = block.begin; i < block.end; ++i) {
-    if (entry_name(lines[i]) == name) return i;
+std::optional<ItemSpan> find_entry(std::string_view text, std::string_view name) {
+  const auto block = key_span(text, KEY);
+  if (!block) return {};
+  for (const ItemSpan& item : block->items) {
+    if (entry_name(text.substr(item.line, line_end(text, item.line) - item.line)) == name) return item;
   }
   return {};
 }
 
-/// As every reader sees them; none when the file cannot be read. Texts of several lines, doubled keys and the
-/// like can give a line another meaning than it seems to have.
-List read_entries(const Lines& lines) {
+/// As every reader sees them; none when the file cannot be read. Doubled keys and the like can give a line
+/// another meaning than it seems to have.
+List read_entries(const std::string& text) {
   try {
-    return yaml_load(join(lines, "\n")).get("sections").list();
+    return yaml_load(text).get(KEY.front()).list();
   } catch (const ParseError&) {
     return {};
   }
@@ -135,57 +115,55 @@ List read_entries(const Lines& lines) {
   throw config::ConfigError("sections is written in an unusual way — edit it by hand");
 }
 
-void add_entries(Lines& lines, const std::vector<Section>& sections) {
-  const std::size_t before = read_entries(lines).size();
-  Block block(lines);
-  if (!block.header) {
-    if (key_span(join(lines, "\n"), {"sections"})) {
-      throw config::ConfigError("sections is written on one line — edit it by hand");
-    }
-    while (!lines.empty() && trim(lines.back()).empty()) lines.pop_back();
-    lines.insert(lines.end(), {"", std::string(KEY)});
-    block = Block(lines);
+/// Whether a text in quotes goes on at the margin, where other readers see the file's next key.
+bool has_text_at_margin(std::string_view text, std::size_t pos) {
+  for (; pos + 1 < text.size(); pos = line_end(text, pos + 1)) {
+    if (std::string_view(" \t\n#-").find(text[pos + 1]) == std::string_view::npos) return true;
   }
-  std::string& header = lines[*block.header];
-  if (header.find(NO_ENTRIES) != std::string::npos) header = KEY;
-
-  const auto begin = lines.begin() + static_cast<std::ptrdiff_t>(block.begin);
-  auto place = lines.begin() + static_cast<std::ptrdiff_t>(block.end);
-  const auto first_entry =
-      std::find_if(begin, place, [](const std::string& line) { return trim(line).starts_with('-'); });
-  const std::size_t indent = first_entry == place ? 2 : indentation(*first_entry);
-  const auto placeholder =
-      std::find_if(begin, place, [](const std::string& line) { return trim(line).starts_with(NO_ENTRIES); });
-  if (placeholder != place) place = lines.erase(placeholder);
-
-  std::string entries;
-  for (const Section& section : sections) entries += _section_entry(section, indent);
-  entries.pop_back();
-  lines.insert(place, entries);
-  if (!trim(lines.back()).empty()) lines.emplace_back();
-  if (read_entries(lines).size() != before + sections.size()) refuse_edit();
+  return false;
 }
 
-/// With all lines that are deeper than its first one; false when there is no such entry.
-bool erase_entry(Lines& lines, std::string_view name) {
-  List others = read_entries(lines);
+void add_entries(std::string& text, const std::vector<Section>& sections) {
+  const std::size_t before = read_entries(text).size();
+  if (!key_span(text, KEY)) {
+    text.resize(line_end(text, text.find_last_not_of(" \t\n") + 1));
+    text += text.empty() ? "\nsections:\n" : "\n\nsections:\n";
+  }
+  if (!text.ends_with('\n')) text += '\n';
+  std::optional<KeySpan> block = key_span(text, KEY);
+  std::size_t place = std::string::npos;
+  if (block && block->items.empty()) {
+    if (before > 0) throw config::ConfigError("sections is written on one line — edit it by hand");
+    const std::size_t none = text.find("[]", block->value);
+    if (none < block->end) {
+      const std::size_t from = text.find_last_not_of(" \n", none - 1) + 1;
+      if (text[from] == '\n') place = from + 1;  // it has a line of its own
+      text.erase(from, line_end(text, none) - from);
+      block = key_span(text, KEY);
+    }
+  }
+  if (!block || has_text_at_margin(std::string_view(text).substr(0, block->end), line_end(text, block->line)))
+    refuse_edit();
+
+  const std::size_t indent = block->items.empty() ? 2 : block->items.front().indent;
+  std::string entries;
+  for (const Section& section : sections) entries += _section_entry(section, indent);
+  text.insert(std::min(place, behind_comments(text, block->end, 0)), entries);
+  if (read_entries(text).size() != before + sections.size()) refuse_edit();
+}
+
+/// False when there is no such entry.
+bool erase_entry(std::string& text, std::string_view name) {
+  List others = read_entries(text);
   const auto is_it = [&](const Value& section) {
     return trim(source_text(section.is_map() ? section.get("name") : section)) == name;
   };
   const bool listed = std::erase_if(others, is_it) > 0;
-  const auto entry = find_entry(lines, name);
+  const auto entry = find_entry(text, name);
   if (!entry && listed) refuse_edit();
   if (!entry) return false;
-  const std::size_t indent = indentation(lines[*entry]);
-  std::size_t end = *entry + 1;
-  for (std::size_t i = end; i < lines.size(); ++i) {
-    if (trim(lines[i]).empty()) continue;
-    if (indentation(lines[i]) <= indent) break;
-    end = i + 1;
-  }
-  lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(*entry),
-              lines.begin() + static_cast<std::ptrdiff_t>(end));
-  if (read_entries(lines) != others) refuse_edit();
+  text.erase(entry->line, behind_comments(text, entry->end, entry->indent) - entry->line);
+  if (read_entries(text) != others) refuse_edit();
   return true;
 }
 
@@ -239,13 +217,13 @@ std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<
   }
 
   if (!missing.empty()) {
-    change_lines(hub, [&](Lines& lines) {
-      add_entries(lines, missing);
+    change_text(hub, [&](std::string& text) {
+      add_entries(text, missing);
       return true;
     });
   }
   for (const Section& section : sections) {
-    const fs::path tracker = cfg.cards / section.name / TRACKER;
+    const fs::path tracker = cfg.cards / section.name / config::TRACKER_FILENAME;
     if (!is_file(tracker) && repository::may_change(hub, tracker))
       write_if_changed(tracker, _tracker_text(section));
   }
@@ -256,25 +234,23 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
   name = trim(name);
   title = trim(title);
   if (name.empty() || title.empty() || !is_file(hub / config::CONFIG_FILENAME)) return false;
-  return change_lines(hub, [&](Lines& lines) {
-    const auto entry = find_entry(lines, name);
+  return change_text(hub, [&](std::string& text) {
+    const auto entry = find_entry(text, name);
     if (!entry) return false;
-    // Lines of longer texts may begin like a title, too.
-    const std::size_t keys = lines[*entry].find("name:");
-    for (std::size_t i = *entry + 1; i < lines.size(); ++i) {
-      std::string& line = lines[i];
-      if (entry_name(line) || ends_block(line)) return false;
-      if (indentation(line) != keys || !trim_left(line).starts_with(TITLE)) continue;
-      const std::string written = config_scalar(title);
-      line = line.substr(0, indentation(line)) + std::string(TITLE) + " " + written;
-      const auto is_renamed = [&](const Value& section) {
-        return source_text(section.get("name")) == name &&
-               source_text(section.get("title")) == source_text(yaml_load(written));
-      };
-      if (std::ranges::none_of(read_entries(lines), is_renamed)) refuse_edit();
-      return true;
-    }
-    return false;
+    // Without its dash the entry is a mapping.
+    std::string keys = text.substr(entry->line, entry->end - entry->line);
+    keys[entry->indent] = ' ';
+    const auto old_title = key_span(keys, {"title"});
+    if (!old_title) return false;
+    const std::size_t at = entry->line + old_title->line + old_title->indent;
+    const std::string written = config_scalar(title);
+    text.replace(at, line_end(text, at) - at, "title: " + written);
+    const auto is_renamed = [&](const Value& section) {
+      return source_text(section.get("name")) == name &&
+             source_text(section.get("title")) == source_text(yaml_load(written));
+    };
+    if (std::ranges::none_of(read_entries(text), is_renamed)) refuse_edit();
+    return true;
   });
 }
 
@@ -291,7 +267,7 @@ bool delete_section(const fs::path& hub, std::string_view name) {
   }
 
   const bool listed = is_file(hub / config::CONFIG_FILENAME) &&
-                      change_lines(hub, [&](Lines& lines) { return erase_entry(lines, name); });
+                      change_text(hub, [&](std::string& text) { return erase_entry(text, name); });
   if (has_folder && !remove_tree(folder)) {
     throw OsError("the folder could not be removed: " + folder.string());
   }

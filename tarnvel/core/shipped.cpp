@@ -58,17 +58,12 @@ Extras read_extras(const config::Config& cfg, const fs::path& path) {
   return extras;
 }
 
-std::string section_title(const config::Config& cfg, const std::string& section) {
-  const auto title = cfg.section_titles.find(section);
-  return title != cfg.section_titles.end() ? title->second : section;
-}
-
 ShippedRow make_row(const config::Config& cfg, const std::string& section, const CardRecord& card,
                     bool classify) {
   ShippedRow row;
   row.key = card.key;
   row.section = section;
-  row.section_title = section_title(cfg, section);
+  row.section_title = cfg.section_title_or_name(section);
   row.story = card.story;
   row.task = card.task;
   row.status = card.status;

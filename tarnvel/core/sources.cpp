@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <ranges>
 #include <unordered_set>
 
 #include "tarnvel/base/errors.h"
@@ -44,7 +45,7 @@ const KindRow* kind_row(std::string_view file_name) {
   return nullptr;
 }
 
-fs::path list_file(const fs::path& hub) { return hub / "cards/_files/.sources.json"; }
+fs::path list_file(const fs::path& hub) { return hub / config::FILES_REL / ".sources.json"; }
 
 Value read_list(const fs::path& hub) {
   const fs::path file = list_file(hub);
@@ -132,21 +133,6 @@ const Value* find_copy(const fs::path& hub, const Value& list, const std::string
   return nullptr;
 }
 
-/// Stores the bytes under the name or, when it is taken, under `name-2`, `name-3`, …
-fs::path store_copy(const fs::path& folder, const fs::path& name, const std::string& bytes) {
-  make_folders(folder);
-  for (int n = 1;; ++n) {
-    const std::string number = n == 1 ? "" : "-" + std::to_string(n);
-    const fs::path copy = folder / (name.stem().string() + number + name.extension().string());
-    try {
-      create_new(copy, bytes);
-      return copy;
-    } catch (const FileExists&) {
-      continue;
-    }
-  }
-}
-
 /// Whether colleagues and runners have the file anyway.
 bool is_shared(const config::Config& cfg, const fs::path& file) {
   const auto holds_file = [&](const fs::path& folder) { return !folder.empty() && is_inside(file, folder); };
@@ -166,8 +152,10 @@ SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::s
     if (in_place) return put_source(list, rel, "", note);
     const std::string bytes = read_bytes(file);
     if (const Value* copy = find_copy(cfg.root, list, rel, bytes)) return source_record(*copy);
-    repository::require_inside(cfg.root, cfg.cards / SOURCES_REL);
-    const fs::path copy = store_copy(cfg.cards / SOURCES_REL, file.filename(), bytes);
+    const fs::path folder = cfg.cards / SOURCES_REL;
+    repository::require_inside(cfg.root, folder);
+    make_folders(folder);
+    const fs::path copy = create_free(folder, file.filename(), bytes);
     return put_source(list, listed_path(copy, cfg.root), "", note, rel);
   });
 }
@@ -185,38 +173,14 @@ bool names(const std::string& item, const fs::path& hub, const fs::path& target)
 
 /// The configuration without the entries of its `knowledge` block that name `target`. Only whole lines go,
 /// so an entry inside `[…]` stays, as do the remarks between the entries.
-std::string without_knowledge_entry(const std::string& text, const fs::path& hub, const fs::path& target) {
+std::string without_knowledge_entry(std::string text, const fs::path& hub, const fs::path& target) {
   const std::optional<KeySpan> block = key_span(text, {"knowledge"});
   if (!block) return text;
-
-  std::string kept = text.substr(0, block->line), item, remarks;
-  const auto end_item = [&] {
-    if (!names(item, hub, target)) kept += item;
-    kept += remarks;
-    item.clear();
-    remarks.clear();
-  };
-  std::size_t item_indent = std::string::npos;
-  std::string_view rest = std::string_view(text).substr(block->line, block->end - block->line);
-  while (!rest.empty()) {
-    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
-    rest.remove_prefix(line.size());
-    const std::string_view words = trim(line);
-    if (words.empty() || words.starts_with('#')) {
-      remarks += line;
-      continue;
-    }
-    const std::size_t indent = line.find_first_not_of(' ');
-    if (indent <= item_indent && (words == "-" || words.starts_with("- "))) {
-      end_item();
-      item_indent = indent;
-    }
-    item += remarks;
-    item += line;
-    remarks.clear();
+  for (const ItemSpan& item : block->items | std::views::reverse) {
+    const std::size_t size = item.end - item.line;
+    if (names(text.substr(item.line, size), hub, target)) text.erase(item.line, size);
   }
-  end_item();
-  return kept + text.substr(block->end);
+  return text;
 }
 
 /// Collects files, each once.
@@ -248,11 +212,7 @@ class Listing {
   }
 
   void add_root(const DirRoot& root) {
-    const auto enter = [](const std::string& name) {
-      constexpr std::string_view SKIP[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
-      return !name.starts_with('.') && !contains(SKIP, name);
-    };
-    for (const std::string& name : _files_below(root.root, enter, _is_document, MOST_FILES_PER_ROOT)) {
+    for (const std::string& name : _files_below(root.root, _is_shown, _is_document, MOST_FILES_PER_ROOT)) {
       add(root.root / name, _kind_of(name), root.note);
     }
   }
@@ -370,13 +330,13 @@ bool remove_source(const fs::path& hub, std::string_view rel) {
   const Value* entry = find_entry(list[list_key], key, name);
   if (!entry) return false;
 
-  repository::require_inside(hub, hub / "cards/_files");
+  repository::require_inside(hub, hub / config::FILES_REL);
   const std::string origin = entry->get("origin").text();
   const fs::path file = hub / entry->get(is_root ? "path" : "rel").text();
   const fs::path named = resolve(origin.empty() ? file : hub / origin);
   config::edit_config(hub,
                       [&](const std::string& text) { return without_knowledge_entry(text, hub, named); });
-  if (!is_root && is_file(file) && is_inside(file, hub / "cards/_files") && !remove_tree(file)) {
+  if (!is_root && is_file(file) && is_inside(file, hub / config::FILES_REL) && !remove_tree(file)) {
     throw OsError("cannot be deleted: " + file.string());
   }
   return change_list(hub, [&](Value& changed) {
@@ -408,6 +368,11 @@ std::string _kind_of(std::string_view file_name) {
 bool _is_document(std::string_view file_name) {
   const KindRow* row = kind_row(file_name);
   return row && row->document;
+}
+
+bool _is_shown(std::string_view name) {
+  constexpr std::string_view HIDDEN[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
+  return !name.starts_with('.') && !contains(HIDDEN, name);
 }
 
 std::vector<std::string> _files_below(const fs::path& folder,

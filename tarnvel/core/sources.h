@@ -79,6 +79,8 @@ std::vector<DirRoot> list_dir_roots(const config::Config& cfg);
 std::string _kind_of(std::string_view file_name);
 /// Whether people read it as a document: a file of the kinds markdown to slides.
 bool _is_document(std::string_view file_name);
+/// Whether people are shown what has that name: no hidden file, no folder of tools.
+bool _is_shown(std::string_view name);
 
 /// Regular files below a folder, relative to it, in natural order; links are not followed. `enter` and
 /// `take` decide by the name of a folder or file. Stops after `most` files.

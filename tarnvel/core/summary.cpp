@@ -8,7 +8,6 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
-#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/trackers.h"
 
@@ -121,7 +120,7 @@ void add_nodes(const hierarchy::SectionHierarchy& tree, Section& state) {
 Section named(const config::Config& cfg, const std::string& name, const std::string& counts, bool has_cards) {
   Section state;
   state.name = name;
-  state.title = short_name(playbooks::_section_title(cfg, name));
+  state.title = short_name(cfg.section_title_or_display_name(name));
   state.header = "== " + state.title + " (" + short_name(name) + ") — " + counts;
   state.next = next_step(cfg.cards / name, has_cards);
   return state;

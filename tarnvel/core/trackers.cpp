@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/config.h"
 #include "tarnvel/core/repository.h"
 
 namespace tarnvel::trackers {
@@ -21,7 +22,7 @@ std::string_view without_marks(std::string_view line) {
 }  // namespace
 
 std::string immediate_next_step(const fs::path& section_dir) {
-  const fs::path tracker = section_dir / "_progress.md";
+  const fs::path tracker = section_dir / config::TRACKER_FILENAME;
   if (!tarnvel::exists(tracker) || (is_link(tracker) && !repository::is_page(tracker))) return "";
   const std::string text = read_text(tracker);
   bool inside = false;

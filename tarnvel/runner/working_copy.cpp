@@ -92,7 +92,7 @@ std::string credential_helper() {
   return "!'" + replace_all(_program().generic_string(), "'", R"('\'')") + "' runner credential";
 }
 
-bool is_hub(const fs::path& folder) { return is_file(folder / "tarnvel.yml"); }
+bool is_hub(const fs::path& folder) { return is_file(folder / config::CONFIG_FILENAME); }
 
 /// Without a login and a last "/".
 std::string bare_address(std::string url) {

@@ -11,7 +11,8 @@ namespace tarnvel::files {
 
 HubFile hub_file(const config::Config& cfg, std::string_view rel) {
   const auto is_plain = [](std::string_view segment) { return _safe_upload_name(segment).has_value(); };
-  const bool plain = rel.starts_with("cards/_files/") && std::ranges::all_of(split(rel, "/"), is_plain);
+  const bool plain =
+      rel.starts_with(std::string(config::FILES_REL) + "/") && std::ranges::all_of(split(rel, "/"), is_plain);
   const fs::path file = plain ? resolve(cfg.root / rel) : fs::path();
   if (!is_file(file) || !below(file, resolve(cfg.cards) / "_files") ||
       !repository::stays_inside(cfg.root, file)) {

@@ -131,9 +131,8 @@ std::string section_json(const Config& cfg, const cards::SectionCards& section,
                          const std::vector<std::string>& shown) {
   std::vector<const cards::CardRecord*> counted;
   for (const cards::CardRecord& card : section.cards) counted.push_back(&card);
-  const auto title = cfg.section_titles.find(section.section);
   return around_list({{"name", section.section},
-                      {"title", title == cfg.section_titles.end() ? section.section : title->second},
+                      {"title", cfg.section_title_or_name(section.section)},
                       {"next", next_step(cfg.cards / section.section, !section.cards.empty())}},
                      "cards", shown,
                      {{"tree", to_json(hierarchy::build_section(cfg, section.section, section.cards))},

@@ -42,6 +42,11 @@ void check_span(const std::string& text, const Value& mapping, std::vector<std::
   Value alone = yaml_load(text.substr(span->line, span->end - span->line));
   expect(alone.map().size() == 1 && squeezed(alone.get(path.back())) == squeezed(mapping.get(path.back())),
          "a span holds one key");
+  for (std::size_t i = 0; i < span->items.size(); ++i) {
+    const ItemSpan& item = span->items[i];
+    Value one = yaml_load(text.substr(item.line, item.end - item.line));
+    expect(squeezed(one) == squeezed(List{mapping.get(path.back()).list().at(i)}), "an item's lines hold it");
+  }
   // A comment below the key may come to stand below a block of text, and join it.
   if (text.find('#') != std::string::npos && text.find_first_of("|>") != std::string::npos) return;
   Value rest = yaml_load(text.substr(0, span->line) + text.substr(span->end));

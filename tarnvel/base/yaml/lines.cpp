@@ -39,6 +39,16 @@ std::size_t behind_line(std::string_view text, std::size_t pos) {
   return pos;
 }
 
+/// The first line from `pos` on that says something: no blank one, no comment.
+std::size_t next_content(std::string_view text, std::size_t pos) {
+  while (true) {
+    const std::size_t end = behind_line(text, pos);
+    const std::string_view words = trim_left(text.substr(pos, end - pos));
+    if (end == text.size() || (!words.empty() && words[0] != '#')) return pos;
+    pos = end;
+  }
+}
+
 /// The end of what stands before `pos`, without blanks and line ends.
 std::size_t content_end(std::string_view text, std::size_t pos) {
   for (std::size_t start = pos; start > 0; pos = start) {
@@ -75,6 +85,12 @@ class KeyFinder {
            event.data.mapping_start.style == YAML_BLOCK_MAPPING_STYLE;
   }
 
+  /// Whether its items can be changed by line: an alias elsewhere may stand for all of it.
+  static bool opens_block_list(const yaml_event_t& event) {
+    return event.type == YAML_SEQUENCE_START_EVENT &&
+           event.data.sequence_start.style == YAML_BLOCK_SEQUENCE_STYLE && !event.data.sequence_start.anchor;
+  }
+
   /// Reads a block mapping to its end.
   std::optional<KeySpan> find_in_mapping(std::size_t depth) {
     std::optional<KeySpan> found;
@@ -87,7 +103,10 @@ class KeyFinder {
       if (!matches) {
         pass(value);
       } else if (depth + 1 == path_.size()) {
-        found = span(key, key_end, pass(value));
+        std::vector<ItemSpan> items;
+        const Extent extent = opens_block_list(value) ? pass_list(value, items) : pass(value);
+        found = span(key, key_end, extent);
+        if (found) found->items = std::move(items);
       } else if (opens_block_mapping(value)) {
         found = find_in_mapping(depth + 1);
       } else {
@@ -110,6 +129,24 @@ class KeyFinder {
       depth += opens - closes;
       if (depth == 0) return extent;
     }
+  }
+
+  /// The same for a block list, with its items.
+  Extent pass_list(const yaml_event_t& first, std::vector<ItemSpan>& items) {
+    Extent extent{first.start_mark.index, first.end_mark.index};
+    // The same place, in characters and in bytes: `counted` and `end`.
+    std::size_t counted = first.end_mark.index - first.end_mark.column;
+    std::size_t line = offset(counted), end = line;
+    const std::size_t indent = text_.find_first_not_of(' ', line) - line;
+    for (const yaml_event_t* event = &events_.next(); event->type != YAML_SEQUENCE_END_EVENT;
+         event = &events_.next()) {
+      extent.end = pass(*event).end;
+      end += tarnvel::first(text_.substr(end), extent.end - counted).size();
+      counted = extent.end;
+      items.push_back({line, behind_line(text_, content_end(text_, end)), indent});
+      line = next_content(text_, items.back().end);
+    }
+    return extent;
   }
 
   std::optional<KeySpan> span(const yaml_mark_t& key, std::size_t key_end, const Extent& value) const {

@@ -106,6 +106,46 @@ TEST(KeySpan, counts_bytes_and_all_line_ends) {
   EXPECT_EQ(lines_of("a: 1\rb: 2\u0085c: 3\u2028d: 4", {"c"}), "c: ¦3\u2028");
 }
 
+/// The items' lines, with "¦" before each dash.
+std::string items_of(const std::string& text) {
+  std::string lines;
+  const KeySpan span = key_span(text, {"a"}).value();
+  for (const ItemSpan& item : span.items) {
+    lines += text.substr(item.line, item.indent) + "¦" +
+             text.substr(item.line + item.indent, item.end - item.line - item.indent);
+  }
+  return lines;
+}
+
+TEST(KeySpan, has_the_lines_of_items) {
+  EXPECT_EQ(items_of("é: ü\n"
+                     "a:  # ours\n"
+                     "  # before\n"
+                     "  - x: é  # one\n"
+                     "    # inside\n"
+                     "    y:\n"
+                     "      - deeper\n"
+                     "    # below\n"
+                     "\n"
+                     "  -\n"
+                     "  - |\n"
+                     "    - a text\n"
+                     "\n"
+                     "# at the margin\n"
+                     "  - \"two\n"
+                     "     - lines\"\n"
+                     "  # the end\n"
+                     "b: 1\n"),
+            "  ¦- x: é  # one\n    # inside\n    y:\n      - deeper\n"
+            "  ¦-\n"
+            "  ¦- |\n    - a text\n"
+            "  ¦- \"two\n     - lines\"\n");
+  EXPECT_EQ(items_of("a:\r\n- x\r\n- - y\r\n  - z"), "¦- x\r\n¦- - y\r\n  - z");
+  for (const char* other : {"a:", "a: []", "a: [x]", "a: -5", "a:\n  x: 1", "a: &all\n- x\nb: *all"}) {
+    EXPECT_EQ(items_of(other), "") << other;
+  }
+}
+
 TEST(KeySpan, nothing_where_lines_cannot_be_changed) {
   for (const char* text : {"{a: 1}", "- a: 1", "? a\n: 1", "a: 1\nb: [", "a: 1\n---\na: 2", "", "a"}) {
     EXPECT_EQ(lines_of(text, {"a"}), "none") << text;

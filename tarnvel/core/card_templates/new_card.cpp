@@ -168,8 +168,9 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
   const std::string stored_key = card_key(key);
   const fs::path folder = chosen ? *chosen : card_dir(cfg, section, story);
   const fs::path file = folder / (lower(stored_key) + ".md");
-  const Titles titles = {stored_key, _section_title(cfg, section_id), trimmed_text(story, "General"),
-                         trimmed_text(options.task, stored_key), upper(trim(options.parent))};
+  const Titles titles = {stored_key, cfg.section_title_or_display_name(section_id),
+                         trimmed_text(story, "General"), trimmed_text(options.task, stored_key),
+                         upper(trim(options.parent))};
   const std::string text =
       options.card_type ? pack_card_text(cfg, titles, options) : card_text(cfg, titles, options);
   make_folders(folder);
@@ -221,7 +222,7 @@ std::string node_text(const Config& cfg, std::string_view key, const std::string
       index + 1 < tiers.size() ? cfg.tier_label(tiers[index + 1].type) + " nodes" : "technical cards";
 
   const bool by_agent = std::holds_alternative<NoRequest>(request);
-  const std::string epic = _section_title(cfg, section);
+  const std::string epic = cfg.section_title_or_display_name(section);
   RequestBlocks blocks = request_blocks(request);
   // An agent tells there what it plans.
   if (by_agent) blocks.readback = request_blocks({}).readback;

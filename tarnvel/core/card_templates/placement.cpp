@@ -54,9 +54,4 @@ fs::path card_dir(const Config& cfg, std::string_view section, std::string_view 
   return folder;
 }
 
-std::string _section_title(const Config& cfg, const std::string& section) {
-  const auto title = cfg.section_titles.find(section);
-  return title != cfg.section_titles.end() ? title->second : display_name(section);
-}
-
 }  // namespace tarnvel::playbooks

@@ -46,7 +46,7 @@ SectionFiles files_of_section(const fs::path& folder, const std::set<std::string
   std::vector<Candidate> found;
   find_candidates(folder, only, found);
   std::sort(found.begin(), found.end());
-  SectionFiles section{folder.filename().string(), {}, tarnvel::exists(folder / "_progress.md")};
+  SectionFiles section{folder.filename().string(), {}, tarnvel::exists(folder / config::TRACKER_FILENAME)};
   section.files.reserve(found.size());
   for (Candidate& candidate : found) section.files.push_back(std::move(candidate.path));
   return section;

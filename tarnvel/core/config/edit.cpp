@@ -167,10 +167,8 @@ std::string add_item(const std::string& text, std::string_view key, std::string_
   if (is_empty(items)) {
     return replaced(text, span->line, span->end, bare_key(text, *span) + entry_lines(2, "-", item));
   }
-  const std::size_t first = value_start(text, span->value, span->end);
-  if (!items.is_list() || text[first] != '-') refuse_flow(key);
-  const std::size_t line = text.rfind('\n', first) + 1;
-  return replaced(text, span->end, span->end, entry_lines(first - line, "-", item));
+  if (span->items.empty()) refuse_flow(key);
+  return replaced(text, span->end, span->end, entry_lines(span->items.front().indent, "-", item));
 }
 
 }  // namespace tarnvel::config

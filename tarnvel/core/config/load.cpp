@@ -222,6 +222,7 @@ Number::Number(double number) : value(number), text(float_text(number)) {}
 Config::Config(fs::path hub, std::string id, std::string name)
     : root(resolve(hub)),
       cards(root / "cards"),
+      files(cards / fs::path(FILES_REL).filename()),
       project_id(std::move(id)),
       project_name(collapse(name)),
       tshirt_hours{{"S", 2.5}, {"M", 6.0}, {"L", 12.0}},

@@ -113,6 +113,10 @@ TEST(LoadConfig, ReadsEveryKey) {
 
   EXPECT_THAT(cfg.section_order, ElementsAre("api", "web"));
   EXPECT_THAT(cfg.section_titles, ElementsAre(Pair("api", "API: core")));
+  EXPECT_EQ(cfg.section_title_or_name("api") + "|" + cfg.section_title_or_name("back-office"),
+            "API: core|back-office");
+  EXPECT_EQ(cfg.section_title_or_display_name("api") + "|" + cfg.section_title_or_display_name("back-office"),
+            "API: core|Back Office");
   EXPECT_THAT(cfg.section_aliases,
               UnorderedElementsAre(Pair("api", "api"), Pair("backend", "api"), Pair("web", "web")));
 

@@ -250,6 +250,22 @@ std::string Config::tier_label(std::string_view type) const {
   return named == type_names.end() ? std::string(type) : named->second;
 }
 
+std::string Config::section_title_or_name(const std::string& section) const {
+  const auto title = section_titles.find(section);
+  return title != section_titles.end() ? title->second : section;
+}
+
+std::string Config::section_title_or_display_name(const std::string& section) const {
+  return section_titles.contains(section) ? section_titles.at(section) : display_name(section);
+}
+
+std::optional<fs::path> Config::files_of(std::string_view key) const {
+  const std::string name = folded(key);
+  if (name.empty() || name == "." || name == ".." || name.find_first_of("/\\:") != std::string::npos)
+    return {};
+  return files / name;
+}
+
 Date Config::today() const { return fixed_today.value_or(tarnvel::today()); }
 
 }  // namespace tarnvel::config

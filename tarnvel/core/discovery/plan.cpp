@@ -20,7 +20,7 @@ std::vector<fs::path> attachments_of(const fs::path& hub, const Brief& brief) {
   std::vector<fs::path> files;
   for (const std::string& rel : brief.uploaded_rels) {
     const fs::path file = hub / rel;
-    if (rel.find('\0') != std::string::npos || !is_file(file) || !is_inside(file, hub / "cards/_files")) {
+    if (rel.find('\0') != std::string::npos || !is_file(file) || !is_inside(file, hub / config::FILES_REL)) {
       throw ValueError("unknown attachment: " + rel);
     }
     files.push_back(resolve(file));

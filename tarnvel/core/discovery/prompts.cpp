@@ -104,9 +104,9 @@ std::string node_material(const Config& cfg, const CardRecord& node) {
     if (section.writable) text += section.block;
   }
   std::vector<std::string> files;
-  const fs::path folder = cfg.cards / "_files" / safe_name(lower(node.key));
-  for (const std::string& name : list_names(folder)) {
-    const fs::path file = folder / name;
+  const auto folder = cfg.files_of(node.key);
+  for (const std::string& name : folder ? list_names(*folder) : std::vector<std::string>()) {
+    const fs::path file = *folder / name;
     if (is_plain_name(name) && is_file(file) && repository::stays_inside(cfg.root, file)) {
       files.push_back(path_text(file));
     }

@@ -8,7 +8,7 @@
 namespace tarnvel::discovery {
 namespace {
 
-constexpr std::string_view FOLDER = "cards/_files/.plan";
+const fs::path FOLDER = fs::path(config::FILES_REL) / ".plan";
 
 }  // namespace
 

@@ -18,7 +18,6 @@ namespace {
 
 constexpr double GIT_TIMEOUT = 10;  // seconds
 constexpr std::uintmax_t LARGEST_SOURCE = 2 * 1024 * 1024;
-constexpr std::string_view TRACKER_NAME = "_progress.md";
 constexpr std::string_view ARCHIVE = "_archive";
 
 bool is_page(const std::string& name) { return suffix(name) == ".md"; }
@@ -43,8 +42,8 @@ void add_trackers(const config::Config& cfg, Files& files) {
     if (!is_hidden(name)) folders.push_back(std::move(name));
   }
   for (const std::string& folder : folders) {
-    if (repository::is_page(cfg.cards / folder / TRACKER_NAME)) {
-      files.add("tracker", "cards/" + folder + "/" + std::string(TRACKER_NAME));
+    if (repository::is_page(cfg.cards / folder / config::TRACKER_FILENAME)) {
+      files.add("tracker", "cards/" + folder + "/" + std::string(config::TRACKER_FILENAME));
     }
   }
 }

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "tarnvel/base/digest.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/nodes/shared.h"
-#include "tarnvel/core/replan_watch.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/upload_name.h"
@@ -47,28 +47,10 @@ std::vector<Upload> read_uploads(const Config& cfg, const Value& files) {
 }
 
 fs::path folder_of(const Config& cfg, std::string_view key) {
-  const std::string name(trim(key));
-  try {
-    // Hidden folders beside those of the cards are the engine's own.
-    if (!name.starts_with('.')) return replan_watch::record_dir(cfg, name).parent_path();
-  } catch (const ValueError&) {
-  }
-  throw _refuse(400, literal(name) + " is not a usable card key", "key");
-}
-
-/// Writes under the first free name: a.png, a-2.png, a-3.png.
-fs::path write_new(const fs::path& folder, const Upload& upload, NewFiles& made) {
-  const fs::path name = upload.name;
-  const bool reserved = contains(RESERVED, lower(upload.name));
-  for (int number = reserved ? 2 : 1;; ++number) {
-    const std::string mark = number == 1 ? "" : "-" + std::to_string(number);
-    const fs::path file = folder / (name.stem().string() + mark + name.extension().string());
-    try {
-      made.create(file, upload.bytes);
-      return file;
-    } catch (const FileExists&) {
-    }
-  }
+  const auto folder = cfg.files_of(key);
+  // Hidden folders beside those of the cards are the engine's own.
+  if (folder && !trim(key).starts_with('.')) return *folder;
+  throw _refuse(400, literal(trim(key)) + " is not a usable card key", "key");
 }
 
 }  // namespace
@@ -81,8 +63,11 @@ std::vector<std::string> _store(const Config& cfg, std::string_view key, const V
     throw refuse(400, shown_path(folder, cfg.root) + " leads out of the hub");
   made.make_folders(folder);
   std::vector<std::string> stored;
-  for (const Upload& upload : uploads)
-    stored.push_back(shown_path(write_new(folder, upload, made), cfg.root));
+  for (const auto& [name, bytes] : uploads) {
+    const fs::path file = create_free(folder, name, bytes, contains(RESERVED, lower(name)) ? 2 : 1);
+    made.add(file);
+    stored.push_back(shown_path(file, cfg.root));
+  }
   return stored;
 }
 

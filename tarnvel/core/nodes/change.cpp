@@ -55,7 +55,7 @@ std::optional<fs::path> moving_part(const Config& cfg, const Located& what, cons
 
 /// The card's links to stored files, as seen from its new folder.
 void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder) {
-  const std::string files = path_text(cfg.cards / "_files");
+  const std::string files = path_text(cfg.files);
   const std::string before = relative(files, path_text(old_folder)).value_or(files) + "/";
   const std::string after = relative(files, path_text(card.parent_path())).value_or(files) + "/";
   if (before == after) return;

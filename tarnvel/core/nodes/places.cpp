@@ -142,17 +142,18 @@ Keys::Keys(const Config& cfg, const std::set<std::string>& taken) : prefix_(pref
   for (const std::string& key : taken) note(key);
   for (const fs::path& file : card_files(cfg)) note(file.stem().string());
   // A new card must not find the files and the old words of one that is gone.
-  for (const std::string& folder : list_names(cfg.cards / "_files")) note(folder);
+  for (const std::string& folder : list_names(cfg.files)) note(folder);
 }
 
 std::string Keys::next() { return prefix_ + "-" + std::to_string(++last_); }
 
 void _keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made) {
-  const fs::path folder = cfg.cards / "_files" / lower(trim(key));
-  if (!numbered_key(key) || !is_plain_key(key) || !repository::stays_inside(cfg.root, folder)) return;
-  if (!list_names(folder).empty()) return;
-  made.make_folders(folder);
-  made.create(folder / ".deleted", upper(trim(key)) + " " + std::string(why) + "\n");
+  const auto folder = cfg.files_of(key);
+  if (!folder || !numbered_key(key) || !is_plain_key(key) || !repository::stays_inside(cfg.root, *folder))
+    return;
+  if (!list_names(*folder).empty()) return;
+  made.make_folders(*folder);
+  made.create(*folder / ".deleted", upper(trim(key)) + " " + std::string(why) + "\n");
 }
 
 std::set<std::string> taken_keys(const Config& cfg) {

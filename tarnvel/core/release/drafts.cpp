@@ -126,7 +126,7 @@ fs::path write_draft(const Config& cfg, const Release& release, const Draft& dra
   const fs::path file = draft_file(cfg, draft, reset);
   // In a hub that declares no sections, a first one would shut out new cards from all the others.
   if (!cfg.sections.empty() && !contains(cfg.section_order, COMMUNICATIONS.name)) {
-    const fs::path tracker = _own_folder(cfg, cfg.cards / COMMUNICATIONS.name) / "_progress.md";
+    const fs::path tracker = _own_folder(cfg, cfg.cards / COMMUNICATIONS.name) / config::TRACKER_FILENAME;
     make_folders(tracker.parent_path());
     if (!is_file(tracker)) write_own(tracker, TRACKER_TEXT);
     scaffold::ensure_sections(cfg.root, {COMMUNICATIONS});

@@ -112,7 +112,7 @@ namespace tarnvel::guide {
 using namespace release;
 
 List card_files(const Config& cfg, std::string_view key) {
-  if (!is_plain_name(trim(key))) return {};
+  if (!is_plain_name(trim(key)) || !cfg.files_of(key)) return {};
   const fs::path folder = _files_folder(cfg, key);
   if (!is_dir(folder) || !repository::stays_inside(cfg.root, folder)) return {};
   std::vector<std::string> names = list_names(folder);

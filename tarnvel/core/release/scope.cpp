@@ -44,11 +44,10 @@ Release gather(const Config& cfg, const Scope& scope) {
 Map scope_row(const Config& cfg, const Release& release, const Member& member, bool included,
               const std::string& exclude_reason = "", const std::string& left_out = "") {
   const CardRecord& card = member.card;
-  const auto title = cfg.section_titles.find(member.section);
   const change_class::ChangeClassification kind = _classify(cfg, release, card);
   return {{"key", upper(card.key)},
           {"section", member.section},
-          {"section_title", title != cfg.section_titles.end() ? title->second : member.section},
+          {"section_title", cfg.section_title_or_name(member.section)},
           {"story", card.story},
           {"task", card.task},
           {"status", card.status},

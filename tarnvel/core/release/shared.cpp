@@ -25,7 +25,8 @@ fs::path _release_folder(const Config& cfg, std::string_view tag) {
 }
 
 fs::path _files_folder(const Config& cfg, std::string_view key) {
-  return cfg.cards / "_files" / lower(trim(key));
+  if (const auto folder = cfg.files_of(key)) return *folder;
+  throw ReleaseError(literal(trim(key)) + " is not a usable card key");
 }
 
 bool _is_own_file(const fs::path& path) { return is_file(path) && !is_link(path); }
@@ -91,7 +92,7 @@ change_class::ChangeClassification _classify(const Config& cfg, const Release& r
 }
 
 std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card) {
-  std::vector<fs::path> files = {card.path, card.path.parent_path() / "_progress.md",
+  std::vector<fs::path> files = {card.path, card.path.parent_path() / config::TRACKER_FILENAME,
                                  cfg.root / config::CONFIG_FILENAME};
   std::error_code error;
   fs::recursive_directory_iterator entry(_files_folder(cfg, card.key), error);

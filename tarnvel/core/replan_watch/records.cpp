@@ -309,11 +309,9 @@ std::optional<fs::path> hub_of(const fs::path& path) {
 }
 
 fs::path record_dir(const Config& cfg, std::string_view key) {
-  const std::string name = folded(key);
-  if (name.empty() || name == "." || name == ".." || name.find_first_of("/\\:") != std::string::npos) {
-    throw ValueError(literal(std::string(key)) + " is not a usable card key");
-  }
-  return cfg.cards / "_files" / name / RECORD_DIR;
+  const auto folder = cfg.files_of(key);
+  if (!folder) throw ValueError(literal(std::string(key)) + " is not a usable card key");
+  return *folder / RECORD_DIR;
 }
 
 fs::path write_record(const Config& cfg, std::string_view key, const std::vector<SectionGrade>& sections,
@@ -369,16 +367,8 @@ by {by} on {day} {time} · the plan at that moment: {children}
       blocks;
 
   make_folders(folder);
-  const std::string stem = day + format_time(now, "-%H%M");
-  for (int number = 1;; ++number) {
-    const fs::path file = folder / (stem + (number > 1 ? "-" + std::to_string(number) : "") + ".md");
-    try {
-      create_new(file, well_formed(std::string(without_last_breaks(text))) + "\n");
-      return file;
-    } catch (const FileExists&) {
-      // Another change of the same minute.
-    }
-  }
+  return create_free(folder, day + format_time(now, "-%H%M.md"),
+                     well_formed(std::string(without_last_breaks(text))) + "\n");
 }
 
 std::optional<ScopeRecord> parse_record(const fs::path& file) {

@@ -76,7 +76,7 @@ std::vector<std::string> _items(const Lines& lines) {
 }
 
 fs::path tracker_path(const Config& cfg, const std::string& section) {
-  return cfg.cards / section / "_progress.md";
+  return cfg.cards / section / config::TRACKER_FILENAME;
 }
 
 std::vector<std::string> open_blockers(const Blocks& tracker) {

@@ -46,7 +46,7 @@ void _unstore(const Config& cfg, const Paths& rels) {
     const fs::path file = cfg.root / rel, folder = file.parent_path();
     std::error_code ignored;
     fs::remove(file, ignored);
-    if (folder != cfg.cards / "_files" && fs::is_empty(folder, ignored)) fs::remove(folder, ignored);
+    if (folder != cfg.files && fs::is_empty(folder, ignored)) fs::remove(folder, ignored);
   }
 }
 

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/repository.h"
@@ -13,9 +12,6 @@ using config::Config;
 
 constexpr std::string_view SOURCES = "sources", REPO = "repo:", DIR = "dir:";
 constexpr std::string_view KEPT_FILES = "cards/_files/";
-/// Beside all names that begin with ".".
-constexpr std::array<std::string_view, 5> NEVER_LISTED = {"_extracted", "__pycache__", "obj", "bin",
-                                                          "node_modules"};
 
 struct Root {
   fs::path base;    // empty when there is nothing to list, as of a repository that is not on this machine
@@ -69,7 +65,7 @@ void add_entries(const Root& root, const std::string& path, List& dirs, List& fi
   std::vector<std::string> names = list_names(folder);
   std::ranges::stable_sort(names, {}, lower);
   for (const std::string& name : names) {
-    if (name.starts_with('.') || contains(NEVER_LISTED, name)) continue;
+    if (!sources::_is_shown(name)) continue;
     const std::string entry = path.empty() ? name : path + "/" + name;
     if (is_dir(folder / name)) {
       dirs.push_back(Map{{"name", name}, {"path", entry}});

@@ -73,7 +73,7 @@ void FilesAPI::_upload_file(const fs::path& hub, const Map& req) {
                    {{"field", "name"}});
   const std::optional<fs::path> folder = folder_of(cfg, req.get("dir"));
   if (!folder) return _refuse(400, INVALID_DIR, {{"field", "dir"}});
-  if (*folder == cfg.cards / "_files" && is_folder_name(cfg, *name)) {
+  if (*folder == cfg.files && is_folder_name(cfg, *name)) {
     return _refuse(400, "a file cannot be called " + *name + " here, for a folder is — give it another name",
                    {{"field", "name"}});
   }

@@ -1,7 +1,6 @@
 #include <mutex>
 
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/nodes.h"
 #include "tarnvel/core/section_list.h"
 #include "tarnvel/web/api/web_jobs.h"
@@ -37,7 +36,7 @@ void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
   const std::lock_guard lock(config::config_lock(hub));
   const config::Config cfg = config::load_config(hub);
   if (const std::string section = scaffold::known_section(cfg, name); !section.empty()) {
-    return _refuse(409, "there is a section " + playbooks::_section_title(cfg, section) + " already",
+    return _refuse(409, "there is a section " + cfg.section_title_or_display_name(section) + " already",
                    {{"field", "name"}, {"section", section}, {"added", List()}});
   }
   const std::string section = scaffold::new_section_name(cfg, name),
