@@ -190,7 +190,12 @@ std::string splice_block(const std::string& text, const std::string& block, cons
 /// `ConfigError` when the mapping is written on one line.
 std::string set_entry(const std::string& text, std::string_view block, std::string_view key,
                       const std::optional<std::string>& item);
-/// Appends `- item` to a top-level list, made when it is missing; `ConfigError` as above.
+/// Appends `- item` to a top-level list, made when it is missing; `ConfigError` as above, and when the text
+/// would then say anything else than before and the item.
 std::string add_item(const std::string& text, std::string_view key, std::string_view item);
+/// Removes the items of a top-level list for which `goes` is true, with the comments inside them. An item
+/// without lines of its own stays; `ConfigError` when more than the items would go.
+std::string remove_items(const std::string& text, std::string_view key,
+                         const std::function<bool(const Value&)>& goes);
 
 }  // namespace tarnvel::config

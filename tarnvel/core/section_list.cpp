@@ -70,19 +70,6 @@ std::size_t line_end(std::string_view text, std::size_t pos) {
   return std::min(text.find('\n', pos), text.size());
 }
 
-/// Behind the comments below `pos` that are indented deeper than that.
-std::size_t behind_comments(std::string_view text, std::size_t pos, std::size_t indent) {
-  std::size_t behind = pos;
-  while (pos < text.size()) {
-    const std::string_view line = text.substr(pos, line_end(text, pos) - pos), words = trim_left(line);
-    pos = std::min(pos + line.size() + 1, text.size());
-    if (words.empty()) continue;
-    if (!words.starts_with('#') || line.size() - words.size() <= indent) break;
-    behind = pos;
-  }
-  return behind;
-}
-
 /// X of a line `- name: X`, with or without a comment.
 std::optional<std::string_view> entry_name(std::string_view line) {
   constexpr std::string_view NAME = "name:";
@@ -115,56 +102,36 @@ List read_entries(const std::string& text) {
   throw config::ConfigError("sections is written in an unusual way — edit it by hand");
 }
 
-/// Whether a text in quotes goes on at the margin, where other readers see the file's next key.
-bool has_text_at_margin(std::string_view text, std::size_t pos) {
-  for (; pos + 1 < text.size(); pos = line_end(text, pos + 1)) {
-    if (std::string_view(" \t\n#-").find(text[pos + 1]) == std::string_view::npos) return true;
+/// A file without sections, or with the empty list of a new hub, gets room for them; a remark on such a list
+/// goes with it.
+void make_room(std::string& text) {
+  const auto block = key_span(text, KEY);
+  if (!block) {
+    text.erase(text.find_last_not_of(" \t\n") + 1);
+    return;
   }
-  return false;
+  const std::size_t none = text.find("[]", block->line);
+  if (none >= block->end || !read_entries(text).empty()) return;
+  const std::size_t line = text.rfind('\n', none) + 1;
+  text.replace(line, line_end(text, none) - line + 1, line == block->line ? "sections:\n" : "");
 }
 
 void add_entries(std::string& text, const std::vector<Section>& sections) {
-  const std::size_t before = read_entries(text).size();
-  if (!key_span(text, KEY)) {
-    text.resize(line_end(text, text.find_last_not_of(" \t\n") + 1));
-    text += text.empty() ? "\nsections:\n" : "\n\nsections:\n";
-  }
+  make_room(text);
   if (!text.ends_with('\n')) text += '\n';
-  std::optional<KeySpan> block = key_span(text, KEY);
-  std::size_t place = std::string::npos;
-  if (block && block->items.empty()) {
-    if (before > 0) throw config::ConfigError("sections is written on one line — edit it by hand");
-    const std::size_t none = text.find("[]", block->value);
-    if (none < block->end) {
-      const std::size_t from = text.find_last_not_of(" \n", none - 1) + 1;
-      if (text[from] == '\n') place = from + 1;  // it has a line of its own
-      text.erase(from, line_end(text, none) - from);
-      block = key_span(text, KEY);
-    }
-  }
-  if (!block || has_text_at_margin(std::string_view(text).substr(0, block->end), line_end(text, block->line)))
-    refuse_edit();
-
-  const std::size_t indent = block->items.empty() ? 2 : block->items.front().indent;
-  std::string entries;
-  for (const Section& section : sections) entries += _section_entry(section, indent);
-  text.insert(std::min(place, behind_comments(text, block->end, 0)), entries);
-  if (read_entries(text).size() != before + sections.size()) refuse_edit();
+  for (const Section& section : sections) text = config::add_item(text, KEY.front(), _section_entry(section));
 }
 
 /// False when there is no such entry.
 bool erase_entry(std::string& text, std::string_view name) {
-  List others = read_entries(text);
   const auto is_it = [&](const Value& section) {
     return trim(source_text(section.is_map() ? section.get("name") : section)) == name;
   };
-  const bool listed = std::erase_if(others, is_it) > 0;
-  const auto entry = find_entry(text, name);
-  if (!entry && listed) refuse_edit();
-  if (!entry) return false;
-  text.erase(entry->line, behind_comments(text, entry->end, entry->indent) - entry->line);
-  if (read_entries(text) != others) refuse_edit();
-  return true;
+  const auto listed = std::ranges::count_if(read_entries(text), is_it);
+  const bool found = find_entry(text, name).has_value();
+  if (listed != found) refuse_edit();
+  if (found) text = config::remove_items(text, KEY.front(), is_it);
+  return found;
 }
 
 /// What tells a title from others.
@@ -309,17 +276,13 @@ std::string _tracker_text(const Section& section) {
               {{"title", title_of(section)}, {"first_step", std::string(trackers::FIRST_STEP)}});
 }
 
-std::string _section_entry(const Section& section, std::size_t indent) {
+std::string _section_entry(const Section& section) {
   std::vector<std::string> aliases;
   for (const std::string& alias : section.aliases) {
     aliases.push_back(yaml_scalar(alias, Place::FLOW, ReadAs::SPELLED));
   }
-  std::string entry;
-  for (const std::string& line : {"- name: " + section.name, "  title: " + config_scalar(title_of(section)),
-                                  "  aliases: [" + join(aliases, ", ") + "]"}) {
-    entry += std::string(indent, ' ') + line + "\n";
-  }
-  return entry;
+  return "name: " + section.name + "\ntitle: " + config_scalar(title_of(section)) + "\naliases: [" +
+         join(aliases, ", ") + "]";
 }
 
 }  // namespace tarnvel::scaffold

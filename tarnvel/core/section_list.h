@@ -41,7 +41,7 @@ void check_section_name(std::string_view name);
 extern const std::string_view TRACKER_TEMPLATE;
 /// The same, filled. A section without a title gets one made of its name.
 std::string _tracker_text(const config::Section& section);
-/// The section's entry in `tarnvel.yml`: three lines, the last one with its end.
-std::string _section_entry(const config::Section& section, std::size_t indent = 2);
+/// The three lines of the section's entry in `tarnvel.yml`, behind its dash.
+std::string _section_entry(const config::Section& section);
 
 }  // namespace tarnvel::scaffold

@@ -38,6 +38,8 @@ TEST(EnsureSections, AddsAnEntryAtTheEndOfTheBlock) {
        "sections:\n    - name: web\n    - name: api\n      title: Api\n      aliases: []\n"},
       {"the header that counts", "sections:\n  - name: web\nsections:\n",
        "sections:\n  - name: web\nsections:\n" + API},
+      {"a text that goes on at the margin", "sections:\n  - name: web\n    note: \"a\n\"\nfiles:\n",
+       "sections:\n  - name: web\n    note: \"a\n\"\n" + API + "files:\n"},
       {"CR LF", "sections:\r\n  - name: web\r\nfiles:\r\n", "sections:\n  - name: web\n" + API + "files:\n"},
   };
   for (const auto& [what, text, expected] : cases) {
@@ -81,7 +83,7 @@ TEST(EnsureSections, RefusesWhatWouldNotLoad) {
     EXPECT_FALSE(fs::exists(hub / "cards")) << name;
   }
   for (const std::string text : {"sections: [{name: web}]\n", "sections:\n  [{name: web}]\n",
-                                 "sections:\n  - name: web\n    note: \"a\n\"\n"}) {
+                                 "sections: &all\n  - name: web\nareas: *all\n"}) {
     hub.write("tarnvel.yml", text);
     EXPECT_THROW(ensure_sections(hub.path(), {{"api", "", {}}}), config::ConfigError);
     EXPECT_EQ(hub.read("tarnvel.yml"), text);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
-#include <ranges>
 #include <unordered_set>
 
 #include "tarnvel/base/errors.h"
@@ -160,29 +159,6 @@ SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::s
   });
 }
 
-/// Whether the text is a list item for that file or folder.
-bool names(const std::string& item, const fs::path& hub, const fs::path& target) {
-  try {
-    const Value entries = yaml_load(item);
-    const std::string path = entries.list().empty() ? "" : entries.list()[0].get("path").text();
-    return !path.empty() && resolve(hub / path) == target;
-  } catch (const ParseError&) {
-    return false;
-  }
-}
-
-/// The configuration without the entries of its `knowledge` block that name `target`. Only whole lines go,
-/// so an entry inside `[…]` stays, as do the remarks between the entries.
-std::string without_knowledge_entry(std::string text, const fs::path& hub, const fs::path& target) {
-  const std::optional<KeySpan> block = key_span(text, {"knowledge"});
-  if (!block) return text;
-  for (const ItemSpan& item : block->items | std::views::reverse) {
-    const std::size_t size = item.end - item.line;
-    if (names(text.substr(item.line, size), hub, target)) text.erase(item.line, size);
-  }
-  return text;
-}
-
 /// Collects files, each once.
 class Listing {
  public:
@@ -334,8 +310,12 @@ bool remove_source(const fs::path& hub, std::string_view rel) {
   const std::string origin = entry->get("origin").text();
   const fs::path file = hub / entry->get(is_root ? "path" : "rel").text();
   const fs::path named = resolve(origin.empty() ? file : hub / origin);
-  config::edit_config(hub,
-                      [&](const std::string& text) { return without_knowledge_entry(text, hub, named); });
+  const auto names_it = [&](const Value& knowledge) {
+    const std::string& path = knowledge.get("path").text();
+    return !path.empty() && resolve(hub / path) == named;
+  };
+  config::edit_config(
+      hub, [&](const std::string& text) { return config::remove_items(text, "knowledge", names_it); });
   if (!is_root && is_file(file) && is_inside(file, hub / config::FILES_REL) && !remove_tree(file)) {
     throw OsError("cannot be deleted: " + file.string());
   }

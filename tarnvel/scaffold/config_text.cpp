@@ -100,7 +100,9 @@ std::string environments_block(const std::vector<hub_answers::EnvironmentEntry>&
 std::string sections_block(const std::vector<config::Section>& sections) {
   if (sections.empty()) return "  []   # defined after agent discovery (L1)\n";
   std::string block;
-  for (const config::Section& section : sections) block += _section_entry(section);
+  for (const config::Section& section : sections) {
+    block += "  - " + replace_all(_section_entry(section), "\n", "\n    ") + "\n";
+  }
   return block;
 }
 

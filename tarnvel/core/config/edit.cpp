@@ -76,12 +76,46 @@ bool is_empty(const Value& value) {
   throw ConfigError(std::string(key) + " is written on one line — edit it by hand");
 }
 
+[[noreturn]] void refuse_unusual(std::string_view key) {
+  throw ConfigError(std::string(key) + " is written in an unusual way — edit it by hand");
+}
+
 /// Where a top-level key stands; nothing when it is missing. One that has no lines of its own is refused: a
 /// second one would hide it.
 std::optional<KeySpan> block_span(const std::string& text, const std::string& key) {
   const auto span = key_span(text, {key});
   if (!span && yaml_load(text).map().has(key)) refuse_flow(key);
   return span;
+}
+
+/// Behind the comments below `pos` that are indented deeper than that.
+std::size_t behind_comments(std::string_view text, std::size_t pos, std::size_t indent) {
+  std::size_t behind = pos;
+  while (pos < text.size()) {
+    const std::size_t end = std::min(text.find('\n', pos), text.size() - 1) + 1;
+    const std::string_view line = text.substr(pos, end - pos), words = trim_left(line);
+    pos = end;
+    if (words.empty()) continue;
+    if (!words.starts_with('#') || line.size() - words.size() <= indent) break;
+    behind = end;
+  }
+  return behind;
+}
+
+/// `text`, when all that it changes of what the file said `before` is the list `key`, which has these items
+/// now: anchors, doubled keys and the like can give a line another meaning than it seems to have.
+std::string with_list(std::string text, Map before, std::string_view key, const List& items) {
+  Map after;
+  try {
+    after = yaml_load(text).map();
+  } catch (const ParseError&) {
+    refuse_unusual(key);
+  }
+  const bool listed = after.get(key).list() == items;
+  after.erase(key);
+  before.erase(key);
+  if (!listed || after != before) refuse_unusual(key);
+  return text;
 }
 
 /// Equal in kind, order and spelling of numbers; quotes and layout do not count.
@@ -160,15 +194,39 @@ std::string set_entry(const std::string& text, std::string_view block, std::stri
 
 std::string add_item(const std::string& text, std::string_view key, std::string_view item) {
   const std::string list_key(key);
-  const auto span = block_span(text, list_key);
-  if (!span) return splice_block(text, list_key + ":\n" + entry_lines(2, "-", item), list_key);
-  const Value document = yaml_load(text);
-  const Value& items = document.get(key);
-  if (is_empty(items)) {
-    return replaced(text, span->line, span->end, bare_key(text, *span) + entry_lines(2, "-", item));
+  std::string opened = replaced(text, text.size(), text.size(), "");  // ends its last line
+  const Map before = yaml_load(opened).map();
+  auto span = block_span(opened, list_key);
+  if (!span) {
+    opened = splice_block(opened, list_key + ":\n", list_key);
+  } else if (is_empty(before.get(key))) {
+    opened = replaced(opened, span->line, span->end, bare_key(opened, *span));
+  } else if (span->items.empty()) {
+    refuse_flow(key);
   }
-  if (span->items.empty()) refuse_flow(key);
-  return replaced(text, span->end, span->end, entry_lines(span->items.front().indent, "-", item));
+  span = key_span(opened, {list_key});
+  if (!span) refuse_unusual(key);
+  const std::size_t indent = span->items.empty() ? 2 : span->items.front().indent;
+  const std::size_t end = behind_comments(opened, span->end, 0);
+  List items = before.get(key).list();
+  items.push_back(yaml_load(item));
+  return with_list(replaced(opened, end, end, entry_lines(indent, "-", item)), before, key, items);
+}
+
+std::string remove_items(const std::string& text, std::string_view key,
+                         const std::function<bool(const Value&)>& goes) {
+  const auto span = key_span(text, {std::string(key)});
+  if (!span || span->items.empty()) return text;
+  const Map before = yaml_load(text).map();
+  List items = before.get(key).list();
+  std::string kept = text;
+  for (std::size_t i = items.size(); i-- > 0;) {
+    if (!goes(items[i])) continue;
+    const ItemSpan& item = span->items.at(i);
+    kept.erase(item.line, behind_comments(text, item.end, item.indent) - item.line);
+    items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+  return with_list(std::move(kept), before, key, items);
 }
 
 }  // namespace tarnvel::config

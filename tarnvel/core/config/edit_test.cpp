@@ -102,6 +102,8 @@ TEST(AddItem, AppendsInTheListsOwnIndentation) {
       {"knowledge: []   # none\nport: 1\n", "knowledge:   # none\n  - new\nport: 1\n"},
       {"knowledge:\n  []   # later\nport: 1\n", "knowledge:   # later\n  - new\nport: 1\n"},
       {"knowledge:\n  - a", "knowledge:\n  - a\n  - new\n"},
+      {"knowledge:\n  - |\n    a", "knowledge:\n  - |\n    a\n  - new\n"},
+      {"knowledge:\n  - a\n  # about a\n# next\n", "knowledge:\n  - a\n  # about a\n  - new\n# next\n"},
       {"knowledge:\r\n  - a\r\n", "knowledge:\r\n  - a\r\n  - new\r\n"},
   };
   for (const auto& [text, expected] : cases) {
@@ -113,6 +115,22 @@ TEST(AddItem, AppendsInTheListsOwnIndentation) {
   } catch (const ConfigError& error) {
     EXPECT_EQ(error.message(), "knowledge is written on one line — edit it by hand");
   }
+}
+
+TEST(RemoveItems, TakesTheLinesOfTheseItemsOnly) {
+  const auto without_b = [](const std::string& text) {
+    return remove_items(text, "knowledge", [](const Value& item) { return item.get("path") == "b"; });
+  };
+  EXPECT_EQ(
+      without_b(
+          "knowledge:\n  # first\n  - path: b\n    # inside\n\n  # second\n  - { path: a }\n  - path: b\n"
+          "    note: |\n      - path: a\n      # a text\n  # end\nport: 1\n"),
+      "knowledge:\n  # first\n\n  # second\n  - { path: a }\n  # end\nport: 1\n");
+  EXPECT_EQ(without_b("knowledge:\r\n- path: b\r\n- path: c"), "knowledge:\r\n- path: c");
+  for (const std::string other : {"", "port: 1\n", "knowledge: [{ path: b }]\n", "knowledge: {\n"}) {
+    EXPECT_EQ(without_b(other), other);
+  }
+  EXPECT_THROW(without_b("knowledge:\n- &b { path: b }\nfiles: *b\n"), ConfigError);
 }
 
 TEST(EditConfig, WritesOnlyWhatLoads) {
