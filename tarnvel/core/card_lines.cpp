@@ -1,7 +1,6 @@
 #include "tarnvel/core/card_lines.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "tarnvel/base/files.h"
@@ -12,12 +11,6 @@
 
 namespace tarnvel::mutate {
 namespace {
-
-constexpr std::array<std::string_view, 3> NUMERIC = {"progress", "estimateHours", "spentHours"};
-constexpr std::array<std::string_view, 2> DATE = {"finishedOn", "deadline"};
-constexpr std::array<std::string_view, 1> LIST = {"labels"};
-constexpr std::array<std::string_view, 7> QUOTED = {"assignee",  "task",        "summary",   "priority",
-                                                    "issueType", "changeClass", "userFacing"};
 
 constexpr std::string_view LOG_HEADING = "## Progress log";
 
@@ -255,23 +248,41 @@ class Lines {
   std::size_t body_ = 0;       // behind the block's header line
 };
 
+Form form_of(std::string_view key) {
+  const Field* field = writable_field(key);
+  return field ? field->form : Form::PLAIN;
+}
+
 std::string core_text(const std::string& key, const Value& value) {
-  if (contains(QUOTED, key) || key == "story") return yaml_quote(text_form(value));
+  const Form form = form_of(key);
+  if (form == Form::QUOTED || key == "story") return yaml_quote(text_form(value));
   if (value.is_null()) return R"("")";
   if (value.is_list()) return tags_text(value);
   // A text must come back as the same text; a number, a date or a flag as itself.
-  const bool literal_value = !value.is_text() || contains(NUMERIC, key) || contains(DATE, key);
+  const bool literal_value = !value.is_text() || form == Form::NUMERIC || form == Form::DATE;
   return yaml_scalar(trim(text_form(value)), Place::BLOCK, literal_value ? ReadAs::SPELLED : ReadAs::SAME);
 }
 
 }  // namespace
 
+const Field* writable_field(std::string_view key) {
+  const auto field = std::ranges::find(WRITABLE, key, &Field::key);
+  return field == WRITABLE.end() ? nullptr : &*field;
+}
+
 std::string _fmt(std::string_view key, const Value& value) {
-  if (contains(NUMERIC, key)) return number_text(value);
-  if (contains(DATE, key)) return iso_date(value);
-  if (contains(LIST, key)) return tags_text(value);
-  if (contains(QUOTED, key)) return quoted_text(text_form(value));
-  return yaml_scalar(collapse(text_form(value)), Place::BLOCK, ReadAs::SAME);
+  switch (form_of(key)) {
+    case Form::NUMERIC:
+      return number_text(value);
+    case Form::DATE:
+      return iso_date(value);
+    case Form::LIST:
+      return tags_text(value);
+    case Form::QUOTED:
+      return quoted_text(text_form(value));
+    default:
+      return yaml_scalar(collapse(text_form(value)), Place::BLOCK, ReadAs::SAME);
+  }
 }
 
 std::string _fmt_typed(std::string_view type, const Value& value) {

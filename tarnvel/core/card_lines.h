@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <optional>
 #include <string>
@@ -17,6 +18,32 @@
 /// keys; everything else stays as people wrote it. What writes a file holds the card's lock
 /// (`locks::lock_card`) from reading to writing.
 namespace tarnvel::mutate {
+
+/// How the value of a card key is written: bare, as a number, a date, a list on one line, or in quotes.
+enum class Form { PLAIN, NUMERIC, DATE, LIST, QUOTED };
+struct Field {
+  std::string_view key;
+  Form form;
+};
+/// The card keys that `edit_card` may always set.
+inline constexpr auto WRITABLE = std::to_array<Field>({
+    {"status", Form::PLAIN},
+    {"progress", Form::NUMERIC},
+    {"assignee", Form::QUOTED},
+    {"estimateHours", Form::NUMERIC},
+    {"spentHours", Form::NUMERIC},
+    {"task", Form::QUOTED},
+    {"summary", Form::QUOTED},
+    {"finishedOn", Form::DATE},
+    {"labels", Form::LIST},
+    {"priority", Form::QUOTED},
+    {"issueType", Form::QUOTED},
+    {"changeClass", Form::QUOTED},
+    {"userFacing", Form::QUOTED},
+    {"deadline", Form::DATE},
+});
+/// The field's row in `WRITABLE`; null for any other key.
+const Field* writable_field(std::string_view key);
 
 /// The value of a core card key as YAML text on one line, ready to stand behind `key: `. It reads back as
 /// the same text. `ValueError` for a number or a date that is none.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <functional>
 #include <map>
 #include <optional>
@@ -12,6 +11,7 @@
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/card_lines.h"
+#include "tarnvel/core/change_class.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/replan_watch.h"
 
@@ -23,33 +23,32 @@
 /// matter is a `ValueError`, one that cannot be read or written an `OsError` or `DecodeError`.
 namespace tarnvel::mutate {
 
-/// The card keys that `edit_card` may always set.
-inline constexpr std::array<std::string_view, 14> WRITABLE = {
-    "status",     "progress", "assignee", "estimateHours", "spentHours",  "task",       "summary",
-    "finishedOn", "labels",   "priority", "issueType",     "changeClass", "userFacing", "deadline"};
-
 struct CardEditResult {
   Map applied, evidence;                     // key → the YAML text written for it
   std::vector<std::string> rejected;         // card keys, and "evidence.<id>"
   std::vector<std::string> missingEvidence;  // when not empty, nothing was written
 };
-/// The log entry, and what the changes are checked against: texts match trimmed and in any letter case.
+/// Words in any letter case, blanks around do not matter; nothing: whatever one writes.
+using Vocabulary = std::optional<std::vector<std::string>>;
+/// The log entry, and what the changes are checked against.
 struct EditOptions {
   std::string log = {};
   std::function<std::string(const CardEditResult&)> log_of = {};  // makes the entry from what is written
   std::optional<Date> today = {};
   bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
-  std::vector<std::string> valid_statuses = {};               // none: any
-  std::map<std::string, std::string> writable_extra = {};     // further card keys → field type
-  std::optional<std::vector<std::string>> allowed_next = {};  // statuses that may follow; nothing: any
-  List evidence_manifest = {};                                // mappings {`id`, `type`, `required`}
-  Map evidence_changes = {};                                  // evidence id → value
+  Vocabulary valid_statuses = {};
+  Vocabulary allowed_next = {};                            // statuses that may follow
+  std::map<std::string, std::string> writable_extra = {};  // further card keys → field type
+  List evidence_manifest = {};                             // mappings {`id`, `type`, `required`}
+  Map evidence_changes = {};                               // evidence id → value
   std::vector<std::string> review_statuses = {}, closed_statuses = {};
-  std::vector<std::string> valid_priorities = {};                 // none: every priority is refused
-  std::optional<std::vector<std::string>> listed_labels = {};     // labels outside this list stay on the card
-  std::optional<std::vector<std::string>> valid_task_types = {};  // nothing: any
-  std::optional<std::vector<std::string>> valid_change_kinds = {};  // nothing: `change_class::KINDS`
+  Vocabulary valid_priorities = std::vector<std::string>();  // only a hub has priorities
+  Vocabulary valid_task_types = {};
+  Vocabulary valid_change_kinds = change_class::kinds_of();
+  Vocabulary listed_labels = {};  // a label outside it stays on the card
 };
+/// What the hub and its pack allow on this card.
+EditOptions vocabularies(const config::Config& cfg, const cards::CardRecord& card);
 /// Sets front-matter fields and evidence values. What is not acceptable is listed in `rejected`, the rest is
 /// written. A move into review, or from review to closed, needs all required evidence.
 CardEditResult edit_card(const fs::path& card, const Map& changes, const EditOptions& options = {});

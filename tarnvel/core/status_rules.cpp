@@ -23,6 +23,22 @@ const StatusEntry* find_status(const std::vector<StatusEntry>& table, std::strin
   return nullptr;
 }
 
+std::vector<std::string> _names_of(const std::vector<StatusEntry>& entries) {
+  std::vector<std::string> names;
+  for (const StatusEntry& entry : entries) {
+    names.push_back(entry.name);
+    names.insert(names.end(), entry.aliases.begin(), entry.aliases.end());
+  }
+  return names;
+}
+
+std::vector<StatusEntry> _stage_of(const std::vector<StatusEntry>& table, std::string_view stage) {
+  std::vector<StatusEntry> entries;
+  std::ranges::copy_if(table, std::back_inserter(entries),
+                       [&](const StatusEntry& entry) { return entry.stage == stage; });
+  return entries;
+}
+
 std::optional<std::string> stage_id(const Value& raw) {
   static constexpr std::pair<std::string_view, std::string_view> STAGE_WORDS[] = {{"backlog", "todo"},
                                                                                   {"active", "inprog"},

@@ -30,6 +30,10 @@ Value to_json(const StatusEntry& entry);
 /// there is none.
 const StatusEntry* find_status(const std::vector<StatusEntry>& table, std::string_view word);
 
+/// Each entry's name, then its aliases.
+std::vector<std::string> _names_of(const std::vector<StatusEntry>& entries);
+std::vector<StatusEntry> _stage_of(const std::vector<StatusEntry>& table, std::string_view stage);
+
 /// For each status that has a rule, in file order, the statuses that may follow it.
 using Transitions = std::vector<std::pair<std::string, std::vector<std::string>>>;
 

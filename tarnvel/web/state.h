@@ -25,15 +25,6 @@ Choice _effort_of(const Map& req);
 /// card in review has `since` and `by`: when it was handed over, and who did.
 Value _card_json(const config::Config& cfg, const cards::CardRecord& card);
 
-/// The pack's custom fields {`id`, `label`, `type`, `options` of a select, `required`, `writable`}: those of
-/// `type` when the pack has such a card type, else those of all.
-List _pack_fields_manifest(const config::Config& cfg, std::string_view type = "");
-/// The evidence fields {`id`, `label`, `type`, `options` of a select, `required`} of a card type; none for a
-/// type that the pack does not have. Without a type those of all, required when every type requires them.
-List _evidence_manifest(const config::Config& cfg, std::string_view type = "");
-/// The ids of the required fields that have no value.
-std::vector<std::string> _missing_evidence(const List& manifest, const Map& values);
-
 /// {`engines`: [{`id`, `label`, `found`, `models`}], `efforts`}. Never waits for an agent program: models
 /// that are not known yet are asked for in the background.
 Value engines_json();

@@ -80,24 +80,6 @@ TEST(Choices, are_read_from_a_request) {
   EXPECT_EQ(shown(_effort_of({{"effort", 3}})), "refused");
 }
 
-TEST_F(State, fields_are_those_of_the_type_or_else_of_all) {
-  EXPECT_EQ(json_line(_pack_fields_manifest(cfg(), "step").at(0)),
-            R"({"id": "room", "label": "Room", "type": "select", "options": ["A", "B"], "required": true, )"
-            R"("writable": true})");
-  EXPECT_THAT(column(_pack_fields_manifest(cfg(), "probe"), "label"),
-              ElementsAre("room:Other room", "depth:Depth"));
-  EXPECT_THAT(column(_pack_fields_manifest(cfg()), "writable"),
-              ElementsAre("room:True", "serial:False", "depth:True"));
-}
-
-TEST_F(State, the_evidence_of_one_type_holds_back_no_other) {
-  const List step = _evidence_manifest(cfg(), "step");
-  EXPECT_THAT(column(step, "required"), ElementsAre("photo:True", "count:True"));
-  EXPECT_THAT(column(_evidence_manifest(cfg()), "required"), ElementsAre("photo:False", "count:True"));
-  EXPECT_TRUE(_evidence_manifest(cfg(), "story").empty());
-  EXPECT_THAT(_missing_evidence(step, {{"photo", " "}, {"count", 0}}), ElementsAre("photo"));
-}
-
 TEST_F(State, the_board_has_every_card_and_tells_what_it_left_out) {
   hub.write_card("shop/pay/s.md", "key: S-1, type: story, task: Pay");
   hub.write_card("shop/pay/t.md", "key: T-1, type: probe, status: taken");

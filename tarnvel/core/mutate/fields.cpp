@@ -3,7 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
-#include "tarnvel/core/change_class.h"
+#include "tarnvel/core/card_fields.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
 
@@ -14,11 +14,20 @@ constexpr std::string_view NO_FRONT_MATTER = " has no frontmatter";
 constexpr std::string_view FINISHED = "finishedOn";
 
 /// The entry that the value names, as the vocabulary spells it.
-std::optional<std::string> listed(const auto& vocabulary, const Value& value) {
-  const std::string wanted = folded(text_form(value));
-  const auto entry = std::ranges::find_if(vocabulary, [&](const auto& e) { return folded(e) == wanted; });
-  if (entry == vocabulary.end()) return std::nullopt;
-  return std::string(*entry);
+const std::string* listed(const std::vector<std::string>& words, const Value& value) {
+  const auto entry = std::ranges::find(words, folded(text_form(value)), folded);
+  return entry == words.end() ? nullptr : &*entry;
+}
+
+bool allows(const Vocabulary& vocabulary, const Value& value) {
+  return !vocabulary || listed(*vocabulary, value);
+}
+
+/// The same; an allowed value gets the vocabulary's spelling.
+bool take(const Vocabulary& vocabulary, Value& value) {
+  const std::string* entry = vocabulary ? listed(*vocabulary, value) : nullptr;
+  if (entry) value = *entry;
+  return !vocabulary || entry;
 }
 
 /// The wanted labels, then those on the card that the hub does not list: an editor that offers only listed
@@ -56,24 +65,18 @@ std::optional<std::string> rendered(const auto& render) {
 /// The YAML text of an acceptable change; nothing for one that is refused.
 std::optional<std::string> accepted(std::string_view fm, const std::string& key, Value value,
                                     const EditOptions& options) {
-  const bool core = contains(WRITABLE, key);
+  const bool core = writable_field(key);
   const auto extra = options.writable_extra.find(key);
   if ((!core && extra == options.writable_extra.end()) || value.is_null()) return std::nullopt;
-  const auto take = [&value](std::optional<std::string> entry) {
-    if (entry) value = *entry;
-    return entry.has_value();
-  };
   bool ok = true;
   if (key == "status") {
-    ok = (options.valid_statuses.empty() || listed(options.valid_statuses, value)) &&
-         (!options.allowed_next || listed(*options.allowed_next, value));
+    ok = allows(options.valid_statuses, value) && allows(options.allowed_next, value);
   } else if (key == "priority") {
-    ok = take(listed(options.valid_priorities, value));
-  } else if (key == "issueType" && options.valid_task_types) {
-    ok = take(listed(*options.valid_task_types, value));
+    ok = take(options.valid_priorities, value);
+  } else if (key == "issueType") {
+    ok = take(options.valid_task_types, value);
   } else if (key == "changeClass") {
-    ok = take(options.valid_change_kinds ? listed(*options.valid_change_kinds, value)
-                                         : listed(change_class::KINDS, value));
+    ok = take(options.valid_change_kinds, value);
   } else if (key == "userFacing") {
     value = change_class::valid_user_facing(value);
     ok = truthy(value);
@@ -172,6 +175,24 @@ bool stamp_list(const fs::path& card, const std::string& key, std::string_view t
 }
 
 }  // namespace
+
+EditOptions vocabularies(const config::Config& cfg, const cards::CardRecord& card) {
+  const std::vector<config::StatusEntry>& table = cfg.status_table_for(card.type);
+  EditOptions options{.evidence_manifest = state::_evidence_manifest(cfg, card.type),
+                      .review_statuses = config::_names_of(config::_stage_of(table, "totest")),
+                      .closed_statuses = config::_names_of(config::_stage_of(table, "done")),
+                      .valid_priorities = cfg.priorities,
+                      .valid_change_kinds = change_class::kinds_of(&cfg),
+                      .listed_labels = cfg.labels};
+  if (!cfg.statuses.empty() || cfg.type_tables.contains(card.type))
+    options.valid_statuses = config::_names_of(table);
+  if (!cfg.task_types.empty()) options.valid_task_types = cfg.task_types;
+  for (const Value& field : state::_pack_fields_manifest(cfg, card.type)) {
+    if (truthy(field.get("writable")))
+      options.writable_extra[field.get("id").text()] = field.get("type").text();
+  }
+  return options;
+}
 
 CardEditResult edit_card(const fs::path& card, const Map& changes, const EditOptions& options) {
   const auto lock = locks::lock_card(card);

@@ -123,11 +123,11 @@ TEST_F(CardFile, refused_changes_are_listed_and_the_rest_is_written) {
                  {"key", "K-8"},
                  {"task", nullptr},
                  {"size", 3}},
-                {.valid_statuses = {"To Do", "Done"},
+                {.valid_statuses = {{"To Do", "Done"}},
                  .writable_extra = {{"size", "number"}},
                  .evidence_manifest = {Map{{"id", "pr"}}, Map{{"id", "on"}, {"type", "date"}}},
                  .evidence_changes = {{"other", 1}, {"on", "soon"}, {"pr", nullptr}},
-                 .valid_priorities = {"High"},
+                 .valid_priorities = {{"High"}},
                  .valid_task_types = {{"Story"}}});
   EXPECT_THAT(result.rejected,
               ElementsAre("evidence.other", "evidence.on", "evidence.pr", "progress", "key", "task"));
@@ -139,7 +139,7 @@ TEST_F(CardFile, refused_changes_are_listed_and_the_rest_is_written) {
 TEST_F(CardFile, vocabularies_refuse) {
   const std::string before = "---\ncard:\n  key: K-7\n---\n";
   write(before);
-  EXPECT_THAT(edit_card(card, {{"status", "Open"}}, {.valid_statuses = {"Done"}}).rejected,
+  EXPECT_THAT(edit_card(card, {{"status", "Open"}}, {.valid_statuses = {{"Done"}}}).rejected,
               ElementsAre("status"));
   EXPECT_THAT(edit_card(card, {{"status", "Open"}}, {.allowed_next = {{}}}).rejected, ElementsAre("status"));
   EXPECT_THAT(edit_card(card, {{"priority", "High"}}).rejected, ElementsAre("priority"));

@@ -47,11 +47,10 @@ class CardMutationError : public StatusError {
   std::string_view type() const noexcept override { return "CardMutationError"; }
 };
 
-/// Each entry's name, then its aliases.
-std::vector<std::string> _names_of(const StatusTable& entries);
+using config::_names_of;
+using config::_stage_of;
 /// The entry that a status means, in any letter case; null without one. No table: the hub's default one.
 const StatusEntry* _entry_of(const Config& cfg, const Value& raw, const StatusTable* table = nullptr);
-StatusTable _stage_of(const StatusTable& table, std::string_view stage);
 /// "accept" or "revise" for a move out of review into a closed or a rework status, else "plain".
 std::string_view classify_move(const Config& cfg, const Value& current_raw, const Value& target_raw,
                                const StatusTable* table = nullptr);

@@ -3,6 +3,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_fields.h"
 #include "tarnvel/core/card_history.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/card_lookup.h"

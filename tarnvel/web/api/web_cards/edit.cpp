@@ -61,24 +61,6 @@ void check_classification(const Config& cfg, const Map& changes) {
   }
 }
 
-/// What the hub and its pack allow on this card.
-mutate::EditOptions vocabularies(const Config& cfg, const CardRecord& card) {
-  const StatusTable& table = cfg.status_table_for(card.type);
-  mutate::EditOptions options{.valid_statuses = valid_statuses(cfg, card),
-                              .evidence_manifest = state::_evidence_manifest(cfg, card.type),
-                              .review_statuses = _names_of(_stage_of(table, "totest")),
-                              .closed_statuses = _names_of(_stage_of(table, "done")),
-                              .valid_priorities = cfg.priorities,
-                              .listed_labels = cfg.labels,
-                              .valid_change_kinds = change_class::kinds_of(&cfg)};
-  if (!cfg.task_types.empty()) options.valid_task_types = cfg.task_types;
-  for (const Value& field : state::_pack_fields_manifest(cfg, card.type)) {
-    if (truthy(field.get("writable")))
-      options.writable_extra[field.get("id").text()] = field.get("type").text();
-  }
-  return options;
-}
-
 List attempted_keys(const Map& changes, const Map& evidence_changes) {
   List keys;
   for (const auto& [key, value] : changes) keys.push_back(key);
@@ -114,14 +96,9 @@ void add_scope(Map& reply, const std::optional<replan_watch::ScopeJudgement>& sc
                          {"record", or_null(scope->record)}});
 }
 
-Names valid_statuses(const Config& cfg, const CardRecord& card) {
-  const bool declared = !cfg.statuses.empty() || cfg.type_tables.contains(card.type);
-  return declared ? _names_of(cfg.status_table_for(card.type)) : Names();
-}
-
 Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, const Map& evidence_changes,
                const std::function<std::string(const mutate::CardEditResult&)>& log_of) {
-  mutate::EditOptions options = vocabularies(cfg, card);
+  mutate::EditOptions options = mutate::vocabularies(cfg, card);
   options.log_of = log_of;
   options.evidence_changes = evidence_changes;
   options.allowed_next = check_transition(cfg, card, changes);

@@ -22,8 +22,6 @@ Value _fresh(const Config& cfg, const CardRecord& card);
 /// Tells in the reply how the edit was judged, when it was.
 void add_scope(Map& reply, const std::optional<replan_watch::ScopeJudgement>& scope);
 
-/// The words that the card's status may be; none: any.
-std::vector<std::string> valid_statuses(const Config& cfg, const CardRecord& card);
 /// Checks fields and evidence against the hub's workflow and vocabularies and writes them, with the log entry
 /// that `log_of` makes from what is written.
 Map _apply_set(const Config& cfg, const CardRecord& card, const Map& changes, const Map& evidence_changes,

@@ -58,11 +58,10 @@ Map confirm(const Config& cfg, const CardRecord& card, const Map& req, const std
     changes.set("estimateHours", hours);
     log += ", est " + general(hours) + "h";
   }
-  const mutate::CardEditResult result = mutate::edit_card(card.path, changes,
-                                                          {.log = log,
-                                                           .valid_statuses = valid_statuses(cfg, card),
-                                                           .writable_extra = {{"grounding", "text"}},
-                                                           .listed_labels = cfg.labels});
+  mutate::EditOptions options = mutate::vocabularies(cfg, card);
+  options.log = log;
+  options.writable_extra = {{"grounding", "text"}};
+  const mutate::CardEditResult result = mutate::edit_card(card.path, changes, options);
   playbooks::complete_draft(cfg, card.path, card.type);
   return {
       {"ok", true}, {"applied", result.applied}, {"rejected", result.rejected}, {"card", _fresh(cfg, card)}};

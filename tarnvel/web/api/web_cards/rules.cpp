@@ -4,25 +4,9 @@
 
 namespace tarnvel::web_cards {
 
-std::vector<std::string> _names_of(const StatusTable& entries) {
-  std::vector<std::string> names;
-  for (const StatusEntry& entry : entries) {
-    names.push_back(entry.name);
-    names.insert(names.end(), entry.aliases.begin(), entry.aliases.end());
-  }
-  return names;
-}
-
 const StatusEntry* _entry_of(const Config& cfg, const Value& raw, const StatusTable* table) {
   const std::string wanted = trimmed_text(raw);
   return wanted.empty() ? nullptr : config::find_status(table ? *table : cfg.status_table, wanted);
-}
-
-StatusTable _stage_of(const StatusTable& table, std::string_view stage) {
-  StatusTable entries;
-  std::ranges::copy_if(table, std::back_inserter(entries),
-                       [&](const StatusEntry& entry) { return entry.stage == stage; });
-  return entries;
 }
 
 std::string_view classify_move(const Config& cfg, const Value& current_raw, const Value& target_raw,
