@@ -340,6 +340,13 @@ Value DirRoot::to_json() const {
 
 std::vector<DirRoot> list_dir_roots(const config::Config& cfg) { return dir_roots(cfg, read_list(cfg.root)); }
 
+std::map<std::string, fs::path> roots(const config::Config& cfg) {
+  std::map<std::string, fs::path> folders;
+  for (const config::CodeRepo& repo : cfg.code_repos) folders.emplace("repo:" + repo.id, repo.path);
+  for (const DirRoot& dir : list_dir_roots(cfg)) folders.emplace(std::string(ROOT_PREFIX) + dir.id, dir.root);
+  return folders;
+}
+
 std::string _kind_of(std::string_view file_name) {
   const KindRow* row = kind_row(file_name);
   return row ? std::string(row->kind) : "other";

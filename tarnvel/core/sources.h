@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -74,6 +75,9 @@ struct DirRoot {
   Value to_json() const;
 };
 std::vector<DirRoot> list_dir_roots(const config::Config& cfg);
+/// The folders outside the hub that may be read: `repo:<id>` and `dir:<id>`. One that is not on this machine
+/// may be empty.
+std::map<std::string, fs::path> roots(const config::Config& cfg);
 
 /// markdown, text, pdf, word, sheet, slides, image, data or other, by the name's extension.
 std::string _kind_of(std::string_view file_name);

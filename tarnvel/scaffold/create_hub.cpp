@@ -109,7 +109,8 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   files.write("cards/about.md", about_text(a.name, config::load_config(hub)));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
-    files.write("cards/" + section.name + "/_progress.md", _tracker_text(section));
+    files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME),
+                _tracker_text(section));
   }
   files.write("docs/README.md", fill(DOCS_README, name));
   if (const std::string text(trim(a.requirements_text)); !text.empty()) {

@@ -14,7 +14,7 @@ HubFile hub_file(const config::Config& cfg, std::string_view rel) {
   const bool plain =
       rel.starts_with(std::string(config::FILES_REL) + "/") && std::ranges::all_of(split(rel, "/"), is_plain);
   const fs::path file = plain ? resolve(cfg.root / rel) : fs::path();
-  if (!is_file(file) || !below(file, resolve(cfg.cards) / "_files") ||
+  if (!is_file(file) || !below(file, resolve(cfg.cards) / cfg.files.filename()) ||
       !repository::stays_inside(cfg.root, file)) {
     throw refusal(404, "no such file: " + std::string(rel));
   }

@@ -14,7 +14,7 @@ namespace {
 
 /// What the names of attachments can stand for in a hub.
 struct Material {
-  std::map<std::string, fs::path> roots;  // by "repo:<id>" and "dir:<id>"
+  std::map<std::string, fs::path> roots;
   std::set<std::string> sources;
 
   /// Nothing for an unknown root, and for a file that does not lie in it.
@@ -31,9 +31,7 @@ Material material_of(const fs::path& hub) {
   Material material;
   try {
     const config::Config cfg = config::load_config(hub);
-    for (const config::CodeRepo& repo : cfg.code_repos) material.roots.emplace("repo:" + repo.id, repo.path);
-    for (const sources::DirRoot& dir : sources::list_dir_roots(cfg))
-      material.roots.emplace("dir:" + dir.id, dir.root);
+    material.roots = sources::roots(cfg);
     for (const sources::SourceFile& file : sources::list_sources(cfg)) material.sources.insert(file.rel);
   } catch (const std::exception& error) {
     swallowed("The material of " + hub.string() + " could not be listed", error);

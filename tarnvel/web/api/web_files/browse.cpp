@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/repository.h"
@@ -11,7 +12,6 @@ namespace {
 using config::Config;
 
 constexpr std::string_view SOURCES = "sources", REPO = "repo:", DIR = "dir:";
-constexpr std::string_view KEPT_FILES = "cards/_files/";
 
 struct Root {
   fs::path base;    // empty when there is nothing to list, as of a repository that is not on this machine
@@ -27,19 +27,10 @@ Root root_named(const Config& cfg, const std::string& name) {
     return {repository::stays_inside(cfg.root, folder) ? folder : fs::path(),
             "cards/" + std::string(sources::SOURCES_REL)};
   }
-  if (name.starts_with(REPO)) {
-    const std::string id = name.substr(REPO.size());
-    const auto repo = std::ranges::find(cfg.code_repos, id, &config::CodeRepo::id);
-    if (repo == cfg.code_repos.end()) throw refused(404, "unknown repo: " + id);
-    return {repo->path, name};
-  }
-  if (name.starts_with(DIR)) {
-    const std::string id = name.substr(DIR.size());
-    for (const sources::DirRoot& material : sources::list_dir_roots(cfg)) {
-      if (material.id == id) return {material.root, name};
-    }
-    throw refused(404, "unknown material root: " + id);
-  }
+  const std::map<std::string, fs::path> roots = sources::roots(cfg);
+  if (const auto root = roots.find(name); root != roots.end()) return {root->second, name};
+  if (name.starts_with(REPO)) throw refused(404, "unknown repo: " + name.substr(REPO.size()));
+  if (name.starts_with(DIR)) throw refused(404, "unknown material root: " + name.substr(DIR.size()));
   throw refused(404, "unknown root: " + name);
 }
 
@@ -79,7 +70,7 @@ void add_entries(const Root& root, const std::string& path, List& dirs, List& fi
 /// Sources that were uploaded without a folder lie beside the sources folder, not in it.
 void add_loose_sources(const Config& cfg, const Root& root, List& files) {
   for (const sources::SourceFile& source : sources::list_sources(cfg)) {
-    const bool loose = source.rel.starts_with(KEPT_FILES) && !source.rel.starts_with(root.rel + "/");
+    const bool loose = below(cfg.root / source.rel, cfg.files) && !source.rel.starts_with(root.rel + "/");
     const fs::path file = cfg.root / source.rel;
     if (loose && source.in_repo.empty() && source.dir_root.empty() && is_file(file)) {
       files.push_back(file_json(file, file.filename().string(), source.rel));

@@ -34,12 +34,12 @@ std::optional<fs::path> folder_of(const Config& cfg, const Value& dir) {
     if (!files::_safe_upload_name(segment)) return std::nullopt;
     segments /= segment;
   }
-  const fs::path folder = segments.empty() ? fs::path("_files") : sources::SOURCES_REL / segments;
+  const fs::path base = segments.empty() ? cfg.files : cfg.cards / sources::SOURCES_REL;
+  const fs::path folder = segments.empty() ? base : base / segments;
   // Links come into a hub with any commit.
-  const fs::path limit = resolve(cfg.cards) / (segments.empty() ? "_files" : sources::SOURCES_REL);
-  if (!below(resolve(cfg.cards / folder), limit) || !repository::stays_inside(cfg.root, limit))
-    return std::nullopt;
-  return cfg.cards / folder;
+  const fs::path limit = resolve(cfg.cards) / base.lexically_relative(cfg.cards);
+  if (!below(resolve(folder), limit) || !repository::stays_inside(cfg.root, limit)) return std::nullopt;
+  return folder;
 }
 
 /// Whether the name belongs to a folder that lies, or may come to lie, beside the uploaded files: that of the
