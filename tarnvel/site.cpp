@@ -53,7 +53,7 @@ class SectionNav {
   List build() {
     List nav;
     add_page(nav, cfg_, "Dashboard", section_.section + "/_dashboard.md");
-    add_page(nav, cfg_, "Tracker", section_.section + "/_progress.md");
+    add_page(nav, cfg_, "Tracker", section_.section + "/" + std::string(config::TRACKER_FILENAME));
     const auto tree = hierarchy::build_section(cfg_, section_.section, section_.cards);
     std::unordered_map<std::string_view, const hierarchy::StoryEntry*> stories;
     for (const hierarchy::StoryEntry& story : tree.stories) stories[story.id] = &story;
@@ -143,7 +143,7 @@ Value hierarchy_nav(const Config& cfg) {
   add_page(nav, cfg, "Roadmap", "roadmap.md");
   add_page(nav, cfg, "How the cards work", "about.md");
   for (const cards::SectionCards& section : cards::collect(cfg)) {
-    add_group(nav, common::section_title(cfg, section.section), SectionNav(cfg, section).build());
+    add_group(nav, cfg.section_title_or_display_name(section.section), SectionNav(cfg, section).build());
   }
   return nav;
 }

@@ -45,11 +45,6 @@ Cards all_cards(const cards::Sections& sections) {
 
 bool is_checklist(const config::Config& cfg) { return cfg.scheduling == "none"; }
 
-std::string section_title(const config::Config& cfg, const std::string& name) {
-  const auto title = cfg.section_titles.find(name);
-  return title != cfg.section_titles.end() ? title->second : display_name(name);
-}
-
 std::string day_text(const Date& day, std::string_view pattern) {
   return format_time(std::chrono::sys_days(day), pattern);
 }

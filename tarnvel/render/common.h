@@ -29,8 +29,6 @@ Cards cards_of(const std::vector<cards::CardRecord>& cards);
 Cards all_cards(const cards::Sections& sections);
 /// Whether the hub counts steps instead of hours.
 bool is_checklist(const config::Config& cfg);
-/// The configured title, else "Back End" for the folder back-end.
-std::string section_title(const config::Config& cfg, const std::string& name);
 
 /// "07 Mar 2025", or as a pattern of `format_time` says.
 std::string day_text(const Date& day, std::string_view pattern = "%d %b %Y");

@@ -139,9 +139,9 @@ std::string waiting_table(const config::Config& cfg, Measures& measures) {
   waiting.resize(std::min(waiting.size(), MOST_WAITING));
   std::string table = "| Card | Section | Assignee | Stage | Waiting |\n|---|---|---|---|---:|";
   for (const auto& [card, section, days] : waiting) {
-    table += row({common::_link(*card, cfg.cards), common::_md_cell(common::section_title(cfg, *section)),
-                  common::assignee_cell(*card), std::string(schedule::bucket_icon(card->bucket)),
-                  days_text(days)});
+    table += row({common::_link(*card, cfg.cards),
+                  common::_md_cell(cfg.section_title_or_display_name(*section)), common::assignee_cell(*card),
+                  std::string(schedule::bucket_icon(card->bucket)), days_text(days)});
   }
   return table;
 }

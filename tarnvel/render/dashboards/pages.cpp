@@ -51,7 +51,7 @@ constexpr char EFFICIENCY_LINKS[] =
     "(daily-efficiency.md) — day-by-day trends, tickets/day, hours/day";
 
 bool has_tracker(const Config& cfg, const std::string& section) {
-  return is_file(cfg.cards / section / "_progress.md");
+  return is_file(cfg.cards / section / config::TRACKER_FILENAME);
 }
 
 std::string heading_text(std::string_view text) { return escape_markup(one_line(text)); }
@@ -94,7 +94,7 @@ std::string render_section(const Config& cfg, const std::string& name,
   const Stats s = schedule::stats_of(all);
   return fill(SECTION_PAGE,
               {{"gen_note", cfg.gen_note},
-               {"title", heading_text(common::section_title(cfg, name))},
+               {"title", heading_text(cfg.section_title_or_display_name(name))},
                {"tracker", has_tracker(cfg, name) ? " · [📝 Narrative tracker](_progress.md)" : ""},
                {"header", common::header_block(s, is_checklist(cfg))},
                {"effort", section_effort_line(cfg, s)},
@@ -108,7 +108,7 @@ std::string render_global(const Config& cfg, const cards::Sections& sections,
   std::string rows;
   SectionMap with_section(all.size());
   for (const cards::SectionCards& section : sections) {
-    const std::string title = common::section_title(cfg, section.section);
+    const std::string title = cfg.section_title_or_display_name(section.section);
     for (const cards::CardRecord& card : section.cards) with_section[&card] = title;
     rows += section_row(cfg, section, title);
   }

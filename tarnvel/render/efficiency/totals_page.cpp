@@ -106,14 +106,11 @@ std::string running_table(const Config& cfg, Cards cards) {
 }  // namespace
 
 std::string render_efficiency(const Config& cfg, const cards::Sections& sections) {
-  std::unordered_map<const CardRecord*, const std::string*> titles;
+  std::unordered_map<const CardRecord*, std::string> titles;
   for (const auto& [name, cards] : sections) {
-    const auto title = cfg.section_titles.find(name);
-    for (const CardRecord& card : cards) {
-      titles[&card] = title != cfg.section_titles.end() ? &title->second : &name;
-    }
+    for (const CardRecord& card : cards) titles[&card] = cfg.section_title_or_name(name);
   }
-  const auto title_of = [&](const CardRecord& card) { return *titles.at(&card); };
+  const auto title_of = [&](const CardRecord& card) { return titles.at(&card); };
   const Cards all = work_cards(sections);
   Cards done = all;
   std::erase_if(done, [](const CardRecord* card) { return card->bucket != "done"; });
