@@ -36,7 +36,7 @@ struct EditOptions {
   std::function<std::string(const CardEditResult&)> log_of = {};  // makes the entry from what is written
   std::optional<Date> today = {};
   bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
-  Vocabulary valid_statuses = {};
+  Vocabulary valid_statuses = {};                          // none: any
   Vocabulary allowed_next = {};                            // statuses that may follow
   std::map<std::string, std::string> writable_extra = {};  // further card keys → field type
   List evidence_manifest = {};                             // mappings {`id`, `type`, `required`}

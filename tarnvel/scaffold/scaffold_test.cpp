@@ -325,8 +325,7 @@ TEST(CreateHub, MakesASiteThatMkDocsBuilds) {
   Environment env = environment();
   env["PYTHONPATH"] = (base / "python").string();
   env["PYTHONDONTWRITEBYTECODE"] = "1";
-  const RunResult built =
-      run({"mkdocs", "build", "-q", "-f", "mkdocs.yml"}, {.cwd = made.hub, .env = env});
+  const RunResult built = run({"mkdocs", "build", "-q", "-f", "mkdocs.yml"}, {.cwd = made.hub, .env = env});
   ASSERT_TRUE(built.ok()) << built.error << built.err;
   const std::string page = base.read("SHOPProject/site/about/index.html");
   EXPECT_THAT(page, HasSubstr(" and hooks"));

@@ -70,7 +70,8 @@ std::optional<std::string> accepted(std::string_view fm, const std::string& key,
   if ((!core && extra == options.writable_extra.end()) || value.is_null()) return std::nullopt;
   bool ok = true;
   if (key == "status") {
-    ok = allows(options.valid_statuses, value) && allows(options.allowed_next, value);
+    const bool any = !options.valid_statuses || options.valid_statuses->empty();
+    ok = (any || allows(options.valid_statuses, value)) && allows(options.allowed_next, value);
   } else if (key == "priority") {
     ok = take(options.valid_priorities, value);
   } else if (key == "issueType") {

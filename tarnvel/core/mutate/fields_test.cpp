@@ -148,6 +148,8 @@ TEST_F(CardFile, vocabularies_refuse) {
   EXPECT_THAT(edit_card(card, {{"changeClass", "x"}}).rejected, ElementsAre("changeClass"));
   EXPECT_THAT(edit_card(card, {{"userFacing", "maybe"}}, {.log = "x"}).rejected, ElementsAre("userFacing"));
   EXPECT_EQ(text(), before);
+  const std::vector<std::string> none;
+  EXPECT_THAT(edit_card(card, {{"status", "Open"}}, {.valid_statuses = none}).rejected, IsEmpty());
 }
 
 TEST_F(CardFile, labels_that_the_hub_does_not_list_stay) {

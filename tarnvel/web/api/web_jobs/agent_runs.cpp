@@ -133,8 +133,7 @@ void JobsAPI::_late_agent_answer(const fs::path& hub, const std::string& job_id,
 }
 
 void JobsAPI::_start_agent(const fs::path& hub, const Map& req) {
-  const std::string message = trimmed_text(req.get("message")),
-                    actor = server::actor_of(req);
+  const std::string message = trimmed_text(req.get("message")), actor = server::actor_of(req);
   if (message.empty()) return _refuse(400, "empty message", {{"field", "message"}});
   std::string key = trimmed_text(req.get("key"));
   if (!key.empty()) {
