@@ -159,6 +159,9 @@ std::optional<fs::path> merge_mcp_json(const Config& cfg);
 /// `ValueError`, before anything is written, for an unknown shape and a project id that could lead to
 /// another folder or command.
 std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape = "stub");
+/// Brings the hub's changed words into those of its skills and into the `AGENTS.md` that were generated and
+/// are still there. Fails as `install_skills`.
+void refresh_skills(const Config& cfg);
 /// The result of `install_skills` for this hub on one line.
 std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub);
 

@@ -36,6 +36,10 @@ struct NewHub {
 /// result or on standard error. Two threads must not make the same hub at once.
 NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
 
+/// Tells the statuses of `now` wherever the hub's generated files and its page about the cards tell those of
+/// `before`. People's own texts stay. Fails as `playbooks::install_skills`.
+void retell_statuses(const config::Config& before, const config::Config& now);
+
 /// The text of `tarnvel.yml`. Paths are written relative to `hub`, or as they came without one.
 std::string render_config_yaml(const WizardAnswers& answers, const std::optional<fs::path>& hub = {});
 

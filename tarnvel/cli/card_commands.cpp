@@ -174,6 +174,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
   if (!options.functional) options.card_type = card_type;
 
   std::string section = call.value("--section").value_or(""), story = call.value("--story").value_or("");
+  if (!section.empty()) section = playbooks::section_folder(cfg, section);
   if (const auto parent_key = call.value("--parent")) {
     const auto [parent, its_section] = known_card(cfg, upper(*parent_key));
     if (!nodes::takes_cards(cfg, *parent)) {
@@ -181,7 +182,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
           cfg.hierarchy.empty() ? "" : " — only under a " + cfg.tier_label(cfg.hierarchy.back().type);
       throw ValueError(key + " cannot go under " + parent->key + hint);
     }
-    if (!section.empty() && playbooks::section_folder(cfg, section) != its_section) {
+    if (!section.empty() && section != its_section) {
       throw ValueError(parent->key + " lies in section " + its_section);
     }
     section = its_section;

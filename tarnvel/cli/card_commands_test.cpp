@@ -102,6 +102,15 @@ TEST_F(CardCommands, new_cards_find_their_place) {
   EXPECT_THAT(refused({"--section", "a", "--request", "-"}), StartsWith("a --request needs --functional"));
 }
 
+TEST_F(CardCommands, a_section_goes_by_its_title_too) {
+  hub.write("tarnvel.yml", "sections: [{name: pay, title: Оплата}, {name: ship, title: Доставка}]\n");
+  const std::string made = run({"card", "new", "--section", "оплата", "--task", "Карты"});
+  EXPECT_EQ(made, (hub / "cards/pay/misc/k-2.md").string() + "\n");
+  EXPECT_THAT(run({"summary", "Оплата"}), HasSubstr("(pay) — 1 card(s)"));
+  EXPECT_EQ(run({"card", "new", "--section", "Возвраты", "--task", "X"}),
+            "1unknown section 'Возвраты' — defined: pay, ship");
+}
+
 TEST_F(CardCommands, new_cards_take_the_packs_type) {
   hub.write("tarnvel.yml", "pack: checklist@1\n");
   run({"card", "new", "--section", "preparation", "--task", "Chairs"});

@@ -24,12 +24,15 @@ std::string _slug(std::string_view title);
 /// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the
 /// hub does not have, or, where it declares none, that cannot be a section folder.
 std::string resolve_section(const Config& cfg, std::string_view section);
-/// The same, but a section folder that exists needs no declaration: cards made by hand may lie there.
+/// The same for what people type: the section's title will do, too, and a section folder that exists needs no
+/// declaration, for cards made by hand may lie there.
 std::string section_folder(const Config& cfg, std::string_view section);
 /// The folder of a story's cards: the one in which cards of that story lie already, else one without cards of
 /// another. It need not exist, and is free only as long as the hub's lock is held. Fails as
 /// `resolve_section`.
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story);
+/// What the hub calls a Story, the tier right above its cards.
+std::string story_word(const Config& cfg);
 
 // ---- New cards
 

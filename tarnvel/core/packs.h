@@ -158,6 +158,7 @@ struct PackRow {
   std::vector<std::string> keywords;
   std::string materials_examples;
   Map intake;
+  bool timed = true;  // its cards have hours; no part of the JSON
 };
 /// The packs on this machine, by id.
 std::vector<PackRow> list_packs();

@@ -39,6 +39,11 @@ std::vector<StatusEntry> _stage_of(const std::vector<StatusEntry>& table, std::s
   return entries;
 }
 
+std::string first_status(const std::vector<StatusEntry>& table, std::string_view bucket) {
+  const auto entry = std::ranges::find(table, bucket, &StatusEntry::stage);
+  return entry == table.end() ? "" : entry->name;
+}
+
 std::optional<std::string> stage_id(const Value& raw) {
   static constexpr std::pair<std::string_view, std::string_view> STAGE_WORDS[] = {{"backlog", "todo"},
                                                                                   {"active", "inprog"},

@@ -29,6 +29,8 @@ Value to_json(const StatusEntry& entry);
 /// The entry whose name or alias is `word`, without regard to letter case and blanks around; null when
 /// there is none.
 const StatusEntry* find_status(const std::vector<StatusEntry>& table, std::string_view word);
+/// The name of the first status of one of the BUCKETS; "" when the table has none.
+std::string first_status(const std::vector<StatusEntry>& table, std::string_view bucket);
 
 /// Each entry's name, then its aliases.
 std::vector<std::string> _names_of(const std::vector<StatusEntry>& entries);

@@ -1,6 +1,7 @@
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/change_class.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/skills.h"
 #include "tarnvel/playbooks/texts.h"
@@ -50,6 +51,8 @@ std::string render_agents_md(const Config& cfg) {
                {"ends", review.empty() ? "leaves the status as it is" : "ends at **" + review + "**"},
                {"starts", active.empty() ? "" : "flips it to " + active + ", "},
                {"active", active.empty() ? "" : active + ", "},
+               {"hours", cfg.scheduling == "time" ? " --hours <N>" : ""},
+               {"kinds", join(change_class::kinds_of(&cfg), "|")},
                {"skills", skill_rows(cfg)}});
 }
 

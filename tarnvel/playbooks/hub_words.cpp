@@ -84,9 +84,7 @@ std::vector<config::CodeRepo> repos_around(const Config& cfg) {
 }  // namespace
 
 std::string _status_name(const Config& cfg, std::string_view stage, std::string_view type) {
-  const auto& table = cfg.status_table_for(type);
-  const auto entry = std::ranges::find(table, stage, &config::StatusEntry::stage);
-  return entry == table.end() ? "" : entry->name;
+  return config::first_status(cfg.status_table_for(type), stage);
 }
 
 Fields _hub_words(const Config& cfg) {
@@ -106,7 +104,7 @@ Fields _hub_words(const Config& cfg) {
           {"own", join(own, " ")},
           {"not_own", join(not_own, " ")},
           {"hours", cfg.scheduling == "time" ? "yes" : ""},
-          {"story", tiers ? cfg.hierarchy.back().label : "Story"},
+          {"story", story_word(cfg)},
           {"story_type", tiers ? cfg.hierarchy.back().type : ""},
           {"types", type_choices(cfg)},
           {"technical", cfg.hierarchy_leaf.empty() ? "yes" : ""},

@@ -59,6 +59,20 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
   return written;
 }
 
+void refresh_skills(const Config& cfg) {
+  _require_harmless_id(cfg.project_id);
+  for (const fs::path& root : {skills_root(cfg.root), agents_root(cfg.root)}) {
+    for (const std::string& name : expected_skill_names(cfg.project_id)) {
+      const fs::path file = root / name / SKILL_FILE;
+      const auto text = _generated_text(file);
+      const auto marker = text ? marker_of(*text) : std::nullopt;
+      if (!marker || !repository::may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
+      write_if_changed(file, skill_text(cfg, name, marker->shape));
+    }
+  }
+  if (agents_md_state(cfg.root, cfg.project_id) == "generated") write_agents_md(cfg);
+}
+
 std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub) {
   const auto tail = [&](const fs::path& file, std::string why_not) {
     const std::string name = file.filename().string();

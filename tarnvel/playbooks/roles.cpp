@@ -12,8 +12,12 @@ namespace {
 
 std::string trigger_lines(const Config& cfg, const Role& role) {
   const std::string review = _status_name(cfg, "totest");
+  const std::string story = collapse(story_word(cfg));
   return fill(role.trigger, {{"pid", cfg.project_id},
                              {"name", cfg.project_name},
+                             {"epic", cfg.hierarchy.empty() ? "Epic" : collapse(cfg.hierarchy.front().label)},
+                             {"story", story},
+                             {"plain_story", lower(story)},
                              {"closed", _status_name(cfg, "done")},
                              {"ends", review.empty() ? "leaves its status" : "ends it at " + review},
                              {"handover", review.empty() ? "hand-over" : review + " flip"}});

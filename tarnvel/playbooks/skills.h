@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/playbooks.h"
 
 /// What the sources of this library share.

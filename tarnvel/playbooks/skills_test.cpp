@@ -241,14 +241,15 @@ hierarchy:
   for (const char* text :
        {"sets a card to Printed** — an implementation leaves the status as it is; the manager",
         "`dovrask --project acme whoami`, the ONE identity door), commits and pushes;",
-        "check — and leaves its status, never Printed."}) {
+        "check — and leaves its status, never Printed.", "says \"break down edition X\"",
+        "a new Edition/Year", "--task \"…\"\n", "--kind essay|correction --user-facing"}) {
     EXPECT_THAT(instructions, HasSubstr(text));
   }
-  for (const char* status : {"To Test", "In Progress", "Done"}) {
-    EXPECT_THAT(instructions, Not(HasSubstr(status)));
+  for (const char* word : {"To Test", "In Progress", "Done", "Story", "Epic", "stories", "A Edition"}) {
+    EXPECT_THAT(instructions, Not(HasSubstr(word)));
     for (const std::string& role : role_ids()) {
-      EXPECT_THAT(render_playbook(press, role + "-acme"), Not(HasSubstr(status))) << role;
-      EXPECT_THAT(stub_skill(press, role + "-acme"), Not(HasSubstr(status))) << role;
+      EXPECT_THAT(render_playbook(press, role + "-acme"), Not(HasSubstr(word))) << role;
+      EXPECT_THAT(stub_skill(press, role + "-acme"), Not(HasSubstr(word))) << role;
     }
   }
 }

@@ -15,8 +15,8 @@ const std::array<Role, 10> ROLES = {{
 )"},
     {"build-ai-card", "[section] [task title]",
      R"(  Use when the user invokes /build-ai-card-{pid}, or asks to create, build or draft a card,
-  work item or ticket for {name}. Authors ONE self-contained implementation card (Epic ›
-  Story › Task) a fresh session can execute from the card + its links; asks only what is missing.
+  work item or ticket for {name}. Authors ONE self-contained implementation card ({epic} ›
+  {story} › Task) a fresh session can execute from the card + its links; asks only what is missing.
 )"},
     {"implement-ai-card", "<CARD-KEY>",
      R"(  Use when the user invokes /implement-ai-card-{pid} <CARD-KEY>, says "implement/execute/
@@ -25,13 +25,13 @@ const std::array<Role, 10> ROLES = {{
 )"},
     {"build-functional-card", "[section]",
      R"(  Use when the user invokes /build-functional-card-{pid}, or asks to capture a request, a
-  feature idea, a functional spec, a user story, a new Story/Epic, or a "card for the PM
-  backlog". PM intake: the requester's words kept VERBATIM as a Story node, no technical content.
+  feature idea, a functional spec, a user story, a new {story}/{epic}, or a "card for the PM
+  backlog". PM intake: the requester's words kept VERBATIM as a {story} node, no technical content.
 )"},
     {"ground-card", "<CARD-KEY>",
-     R"(  Use when the user invokes /ground-card-{pid} <CARD-KEY>, says "break down story X" or
-  "ground card X", or asks to make a Story or functional card implementable. The tech lead's
-  step: read the code repos, create the technical cards UNDER the Story — never edit the Story.
+     R"(  Use when the user invokes /ground-card-{pid} <CARD-KEY>, says "break down {plain_story} X" or
+  "ground card X", or asks to make a {story} or functional card implementable. The tech lead's
+  step: read the code repos, create the technical cards UNDER the {story} — never edit the {story}.
 )"},
     {"release-notes", "[tag]",
      R"(  Use when the user invokes /release-notes-{pid} [tag], or asks for release notes, a
@@ -155,8 +155,8 @@ dovrask --project {pid} resume [<section>]         # session-start context (the 
 dovrask --project {pid} summary [<section>]        # the plain-text state of the work
 dovrask --project {pid} card context <KEY>         # the implement reading set, with a token ledger
 dovrask --project {pid} card start <KEY>           # start a card: assign to you, {active}commit + push
-dovrask --project {pid} card new <KEY> --section <s> --parent <STORY-KEY> --task "…" --hours <N>
-dovrask --project {pid} card classify <KEY> --kind feature|fix|chore|analysis|docs --user-facing yes|no
+dovrask --project {pid} card new <KEY> --section <s> --parent <STORY-KEY> --task "…"{hours}
+dovrask --project {pid} card classify <KEY> --kind {kinds} --user-facing yes|no
 dovrask --project {pid} build                      # regenerate the dashboards after an edit
 dovrask --project {pid} knowledge --budget         # the 40 KB law — exit 1 on a breach
 dovrask --project {pid} playbook --list            # every served procedure with its trigger

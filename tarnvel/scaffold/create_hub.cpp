@@ -22,6 +22,7 @@ namespace tarnvel::scaffold {
 namespace {
 
 constexpr double GIT_TIMEOUT = 60;  // seconds
+constexpr char ABOUT[] = "cards/about.md";
 
 enum class Readers { ALL, OWNER };
 
@@ -92,13 +93,14 @@ std::string gitignore_text(const fs::path& hub) {
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 
-std::string about_text(const std::string& name, const config::Config& cfg) {
+std::string about_text(const config::Config& cfg) {
   std::vector<std::string> lifecycle, rework;
   for (const config::StatusEntry& entry : cfg.status_table) {
     (entry.stage == "revise" ? rework : lifecycle).push_back(entry.name);
   }
-  return fill(ABOUT_TEMPLATE,
-              {{"name", name}, {"lifecycle", join(lifecycle, " → ")}, {"rework", join(rework, ", ")}});
+  return fill(
+      ABOUT_TEMPLATE,
+      {{"name", cfg.project_name}, {"lifecycle", join(lifecycle, " → ")}, {"rework", join(rework, ", ")}});
 }
 
 void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool scheduled) {
@@ -106,7 +108,7 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   // However far we get, the credentials are never offered to git.
   files.write(".gitignore", gitignore_text(hub));
   files.write(config::CONFIG_FILENAME, render_config_yaml(a, hub));
-  files.write("cards/about.md", about_text(a.name, config::load_config(hub)));
+  files.write(ABOUT, about_text(config::load_config(hub)));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
     files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME),
@@ -206,6 +208,14 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   write_files(Writer(hub, result), hub, a, !pack || pack->scheduling != "none");
   set_up(hub, a, result);
   return result;
+}
+
+void retell_statuses(const config::Config& before, const config::Config& now) {
+  const fs::path about = now.root / ABOUT;
+  if (is_file(about) && repository::may_change(now.root, about) && read_text(about) == about_text(before)) {
+    write_if_changed(about, about_text(now));
+  }
+  playbooks::refresh_skills(now);
 }
 
 }  // namespace tarnvel::scaffold

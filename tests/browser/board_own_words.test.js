@@ -54,7 +54,10 @@ journey(
     await board.press('Continue');
     await page.getByLabel('Name of the project').fill('Crumb & Co');
     await page.getByLabel('Folder').fill(home);
-    for (const name of ['Continue', 'Continue', 'Create the hub']) await board.press(name);
+    for (const name of ['Continue', 'Continue', 'Add a person']) await board.press(name);
+    await page.getByLabel('Name', { exact: true }).fill('Ines');
+    await expectOwnWords(board, 'team');
+    await board.press('Create the hub');
     await page.getByRole('link', { name: 'Open the board' }).click();
     await board.sees('What shall be built first?');
     await expectOwnWords(board, 'first board');

@@ -42,7 +42,9 @@ std::string section_folder(const Config& cfg, std::string_view section) {
   // Spelled exactly so: on Windows and macOS the folder "web" answers to "WEB" too.
   const bool there = packs::is_visible_name(section) && is_dir(cfg.cards / section) &&
                      contains(list_names(cfg.cards), section);
-  return there ? std::string(section) : resolve_section(cfg, section);
+  if (there) return std::string(section);
+  const std::string known = scaffold::known_section(cfg, section);
+  return resolve_section(cfg, known.empty() ? section : std::string_view(known));
 }
 
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story) {
@@ -52,6 +54,10 @@ fs::path card_dir(const Config& cfg, std::string_view section, std::string_view 
   fs::path folder = parent / name;
   for (int n = 2; !fits(cfg, folder, story); ++n) folder = parent / (name + "-" + std::to_string(n));
   return folder;
+}
+
+std::string story_word(const Config& cfg) {
+  return cfg.hierarchy.empty() ? "Story" : cfg.hierarchy.back().label;
 }
 
 }  // namespace tarnvel::playbooks

@@ -31,9 +31,9 @@ bool is_inside_term(char c) { return is_term_letter(c) || c == '_' || c == '-' |
 /// Calls `take` for each search term of a text without ASCII characters.
 template <typename Take>
 void each_other_term(std::string_view text, const Take& take) {
-  // Of the scripts without blanks; their own punctuation is none of them.
+  // Of the scripts without blanks, and of Korean, where particles end the words; punctuation is none of them.
   static const std::string JOINED =
-      R"((?=[\p{L}\p{M}\p{N}])[\p{Han}\p{Hiragana}\p{Katakana}ー\p{Thai}\p{Lao}\p{Khmer}\p{Myanmar}])";
+      R"((?=[\p{L}\p{M}\p{N}])[\p{Han}\p{Hiragana}\p{Katakana}ー\p{Hangul}\p{Thai}\p{Lao}\p{Khmer}\p{Myanmar}])";
   static const Pattern RUN("((?:" + JOINED + ")+)|(?:(?!" + JOINED + R"()[\p{L}\p{N}]\p{M}*){2,})");
   for (const Pattern::Match& run : RUN.all(text)) {
     if (!run[1].matched) {

@@ -55,6 +55,7 @@ PackRow row_of(const Map& data, std::string id, std::vector<std::int64_t> versio
   for (const Value& word : data.get("keywords").list()) row.keywords.push_back(text_form(word));
   row.materials_examples = field_text(data.get("materials_examples"));
   row.intake = data.get("intake").map();
+  row.timed = data.get("scheduling").text() != "none";
   return row;
 }
 

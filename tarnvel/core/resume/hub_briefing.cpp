@@ -1,5 +1,6 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/doctor.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/resume/parts.h"
@@ -10,7 +11,8 @@ namespace {
 constexpr std::string_view NO_MAP_HINT =
     "no reading map yet — tarnvel build writes the index; Build Knowledge writes the bible";
 constexpr std::string_view NOTHING_STARTABLE =
-    "(nothing startable — ground a Story or accept the To Test pile)";
+    "(nothing startable — ground a {story} or accept the {review} pile)";
+constexpr std::string_view NOTHING_TO_ACCEPT = "(nothing startable — ground a {story})";
 constexpr std::size_t STARTABLE_SHOWN = 3;
 
 Maturity read_maturity(const Config& cfg) {
@@ -144,7 +146,11 @@ NextProposal _propose(const Config& cfg, const std::vector<SectionRow>& rows) {
     return {row.name, "", "", command(row) + " · see its next: line",
             "no startable card anywhere — the first section with a next: line"};
   }
-  return {"", "", "", std::string(NOTHING_STARTABLE), ""};
+  const std::string review = config::first_status(cfg.status_table, "totest");
+  return {"", "", "",
+          fill(review.empty() ? NOTHING_TO_ACCEPT : NOTHING_STARTABLE,
+               {{"story", playbooks::story_word(cfg)}, {"review", review}}),
+          ""};
 }
 
 HubBriefing hub_context(const Config& cfg) {

@@ -27,7 +27,7 @@ constexpr char EXPLANATION[] =
     "hour** that day (🔋 12.5% utilization → 🎯 75% delivery). Read the three factors together, **over the "
     "period selected below** (default: last 3 days). Per-day figures count Mon–Fri workdays inside the "
     "period, from the developer's first finished card — idle days count against the average. A card lands on "
-    "the day the dev finished it (**To Test** flip; To Test + Done cards included), with its whole "
+    "the day the dev finished it (**{review}** flip; {review} + {closed} cards included), with its whole "
     "`spentHours` booked to that day; >8h/day = several card sessions run in parallel.";
 
 constexpr char LEGEND[] =
@@ -121,7 +121,7 @@ Lines matrix_block(const Config& cfg, const DailyTally& daily) {
   if (!payload) return {HEADING, "", "_No finished cards yet._", ""};
   return {HEADING,
           "",
-          EXPLANATION,
+          with_statuses(cfg, EXPLANATION),
           "",
           _matrix_filter_bar(cfg),
           table(cfg, _matrix_rows_html(cfg, daily)),

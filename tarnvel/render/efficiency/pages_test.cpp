@@ -174,6 +174,13 @@ TEST(Pages, SaySoWhileNothingIsFinished) {
       render_daily_efficiency(page_config(), open),
       EndsWith("design.\n\n_No finished cards yet — charts appear after the first card reaches To Test._\n"));
 
+  config::Config own = page_config();
+  own.status_table = {
+      {"Offen", "todo", 0, {}, {}}, {"Prüfen", "totest", 90, {}, {}}, {"Fertig", "done", 100, {}, {}}};
+  for (const std::string& page : {render_efficiency(own, open), render_daily_efficiency(own, open)}) {
+    EXPECT_THAT(page, AllOf(HasSubstr("Fertig cards"), Not(HasSubstr("Done")), Not(HasSubstr("To Test"))));
+  }
+
   const std::string ahead =
       render_daily_efficiency(page_config(), {{"a", {record("status: Done, finishedOn: 2025-03-06")}}});
   EXPECT_THAT(ahead, Not(HasSubstr("Project burndown")));

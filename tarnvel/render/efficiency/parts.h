@@ -37,6 +37,9 @@ std::string developer_of(const cards::CardRecord& card);
 /// A name as a cell of a markdown table.
 std::string name_cell(std::string_view name);
 
+/// A text with the hub's first statuses for review and of closed cards in the places {review} and {closed}.
+std::string with_statuses(const Config& cfg, std::string_view text);
+
 DailyTally _user_daily(const Cards& cards);
 /// What the pages' script reads; nothing for an empty tally.
 std::optional<Map> _daily_payload(const Config& cfg, const DailyTally& daily, std::optional<Date> today = {});

@@ -41,6 +41,12 @@ std::string name_cell(std::string_view name) {
   return replace_all(escape_markup(one_line(name)), "|", "&#124;");
 }
 
+std::string with_statuses(const Config& cfg, std::string_view text) {
+  const std::string closed = config::first_status(cfg.status_table, "done");
+  const std::string review = field_text(config::first_status(cfg.status_table, "totest"), closed);
+  return fill(text, {{"review", common::_md_cell(review)}, {"closed", common::_md_cell(closed)}});
+}
+
 DailyTally _user_daily(const Cards& cards) {
   DailyTally daily;
   std::unordered_map<std::string, std::size_t> places;

@@ -20,15 +20,15 @@ constexpr char PAGE[] = R"({gen_note}
 **Efficiency = estimated ÷ spent** (from card frontmatter `estimateHours` / `spentHours`): **100%** = exactly on estimate, **>100%** = faster than estimated, **<100%** = slower. `spentHours` accumulates only real working stints (maintained by `/implement-card` at every progress sync), so idle desk-time never counts.
 
 {matrix}
-## Per developer (Done cards)
+## Per developer ({closed} cards)
 
 {developers}
 
-## Per section (Done cards)
+## Per section ({closed} cards)
 
 {sections}
 
-## Running now (cards with time booked, not yet Done)
+## Running now (cards with time booked, not yet {closed})
 
 {running}
 
@@ -79,9 +79,9 @@ Lines _eff_rows(EffGroups groups) {
   return rows;
 }
 
-std::string totals_table(const std::string& first_column, const Lines& rows) {
-  if (rows.empty()) return "_No Done cards yet._";
-  return "| " + first_column + " | Done cards | Est / Spent | Efficiency |\n|---|---|---|---|\n" +
+std::string totals_table(const std::string& first_column, const std::string& closed, const Lines& rows) {
+  if (rows.empty()) return "_No " + closed + " cards yet._";
+  return "| " + first_column + " | " + closed + " cards | Est / Spent | Efficiency |\n|---|---|---|---|\n" +
          join(rows, "\n");
 }
 
@@ -114,10 +114,12 @@ std::string render_efficiency(const Config& cfg, const cards::Sections& sections
   const Cards all = work_cards(sections);
   Cards done = all;
   std::erase_if(done, [](const CardRecord* card) { return card->bucket != "done"; });
+  const std::string closed = with_statuses(cfg, "{closed}");
   return fill(PAGE, {{"gen_note", cfg.gen_note},
+                     {"closed", closed},
                      {"matrix", join(matrix_block(cfg, _user_daily(all)), "\n")},
-                     {"developers", totals_table("Who", _eff_rows(_eff_groups(done, developer_of)))},
-                     {"sections", totals_table("Section", _eff_rows(_eff_groups(done, title_of)))},
+                     {"developers", totals_table("Who", closed, _eff_rows(_eff_groups(done, developer_of)))},
+                     {"sections", totals_table("Section", closed, _eff_rows(_eff_groups(done, title_of)))},
                      {"running", running_table(cfg, all)},
                      {"devs", cfg.team_devs.text},
                      {"hours", cfg.hours_per_dev_day.text}});

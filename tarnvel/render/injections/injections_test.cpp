@@ -77,12 +77,17 @@ TEST(ReviewForm, NamesTheNextReviewWhileTheCardMayNotBeClosed) {
   cfg.status_table = {{"Open", "todo", 0, {}, {}},
                       {"Tasting", "totest", 70, {"tried"}, {}},
                       {"Chef's tasting", "totest", 90, {}, {}},
-                      {"Sold", "done", 100, {}, {}}};
+                      {"Bake again", "revise", 50, {}, {}},
+                      {"Sold", "done", 100, {}, {}},
+                      {"Given away", "done", 100, {}, {}}};
   cfg.statuses = cfg.status_table;
   cfg.transitions = {{"Tasting", {"Chef's tasting", "Open"}}, {"Chef's tasting", {"Sold"}}};
   const auto form = [&](const char* status) { return _review_block(cfg, "K", Map{{"status", status}}); };
   EXPECT_THAT(form("Tried"), HasSubstr(">➡ Chef's tasting</button>"));
-  EXPECT_THAT(form("Chef's tasting"), HasSubstr(">✅ Accept → Sold</button>"));
+  EXPECT_THAT(form("Chef's tasting"),
+              AllOf(HasSubstr(">✅ Accept → Sold</button>"), HasSubstr(">🔁 Bake again</button>")));
+  cfg.transitions[1].second = {"Given away"};
+  EXPECT_THAT(form("Chef's tasting"), HasSubstr(">✅ Accept → Given away</button>"));
   cfg.transitions.clear();
   EXPECT_THAT(form("Tasting"), HasSubstr(">✅ Accept → Sold</button>"));
 }

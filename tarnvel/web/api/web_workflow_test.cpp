@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/scaffold.h"
 #include "tests/support/board_hub.h"
 #include "tests/support/handlers.h"
 
@@ -9,7 +10,9 @@ namespace tarnvel::web_workflow {
 namespace {
 
 using server::Reply;
+using ::testing::AllOf;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::shown;
 using Api = testing::Handlers<WorkflowAPI, testing::EchoedJobs>;
 
@@ -35,6 +38,45 @@ TEST(WorkflowHandler, previews_saves_and_migrates) {
             R"(200 {"ok": true, "migrated": 1, "cards": ["K-1"]})");
   EXPECT_THAT(hub.card("K-1"), HasSubstr("by manager (live board)"));
   EXPECT_TRUE(hub.rebuilt());
+}
+
+TEST(WorkflowHandler, tells_agents_and_readers_of_new_statuses) {
+  const testing::BoardHub hub;
+  const testing::Env registry("TARNVEL_REGISTRY_DIR", (hub.around / "registry").string());
+  fs::remove(hub.path() / "tarnvel.yml");
+  scaffold::WizardAnswers answers;
+  answers.id = "shop";
+  answers.name = "Shop";
+  answers.hub_name = "hub";
+  scaffold::create_hub(hub.around.path(), answers);
+  const std::string agents = "AGENTS.md", about = "cards/about.md",
+                    skill = ".agents/skills/implement-ai-card-shop/SKILL.md",
+                    unwanted = ".claude/skills/implement-ai-card-shop/SKILL.md";
+  fs::remove(hub.path() / unwanted);
+
+  const auto call_review = [&](const char* name) {
+    Value model = Api::call(&WorkflowAPI::_workflow_get, hub.path()).payload;
+    List statuses = model.get("statuses").list();
+    for (Value& status : statuses) {
+      if (status.get("stage").text() == "totest") status["name"] = name;
+    }
+    model["statuses"] = std::move(statuses);
+    model["transitions"] = Map();
+    const Reply reply =
+        Api::call(&WorkflowAPI::_workflow_post, hub.path(), Map{{"action", "save"}, {"model", model}});
+    EXPECT_EQ(reply.status, 200) << shown(reply);
+  };
+  call_review("Proofing");
+  for (const std::string& file : {agents, skill, about}) {
+    EXPECT_THAT(hub.read(file), AllOf(HasSubstr("Proofing"), Not(HasSubstr("To Test")))) << file;
+  }
+  EXPECT_FALSE(fs::exists(hub.path() / unwanted));
+
+  hub.write(agents, "Ours");
+  hub.write(about, "Ours, too");
+  call_review("Reading");
+  EXPECT_EQ(hub.read(agents) + hub.read(about), "OursOurs, too");
+  EXPECT_THAT(hub.read(skill), HasSubstr("Reading"));
 }
 
 }  // namespace

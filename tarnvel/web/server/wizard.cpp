@@ -38,10 +38,15 @@ Value hubs_json() {
 }
 
 Value library_json() {
-  List domains;
+  List domains, untimed;
   const packs::Library library = packs::library();
-  for (const packs::LibraryDomain& domain : *library) domains.push_back(to_json(domain));
-  return Map{{"ok", true}, {"library", std::move(domains)}};
+  for (const packs::LibraryDomain& domain : *library) {
+    domains.push_back(to_json(domain));
+    for (const packs::PackRow& mission : domain.missions) {
+      if (!mission.timed) untimed.emplace_back(mission.id);
+    }
+  }
+  return Map{{"ok", true}, {"library", std::move(domains)}, {"untimed", std::move(untimed)}};
 }
 
 Value repos_json(const std::string& base) {

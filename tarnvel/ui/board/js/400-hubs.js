@@ -34,8 +34,11 @@ function hubList({ hubs }) {
   return block({ title: 'Your hubs', actions: create }, rowList(hubs.map(row)));
 }
 
-const missionsOf = (library) =>
-  library.flatMap(({ domain, missions }) => missions.map((mission) => ({ ...mission, domain })));
+/** The packs, each with its domain, and whether its cards have hours. */
+const missionsOf = ({ library, untimed }) =>
+  library.flatMap(({ domain, missions }) =>
+    missions.map((mission) => ({ ...mission, domain, timed: !untimed.includes(mission.id) })),
+  );
 
 function workStep(form, missions) {
   const { values } = form;
@@ -190,16 +193,17 @@ function materialStep(form, missions) {
   ];
 }
 
-function teamStep(form) {
+function teamStep(form, missions) {
+  const { timed = true } = missions.find((mission) => mission.id === form.values.pack) ?? {};
+  const hours = ['hours', 'Hours a day', { type: 'number', min: 0, max: 24, step: 'any' }];
   return [
     rowsField(form, 'team', 'Team', {
       add: 'Add a person',
-      hint: 'Who works on it, and how many hours a day. The forecast counts with them.',
+      hint: timed
+        ? 'Who works on it, and how many hours a day. The forecast counts with them.'
+        : 'Who works on it.',
       blank: { hours: 8 },
-      columns: [
-        ['name', 'Name', { required: true }],
-        ['hours', 'Hours a day', { type: 'number', min: 0, max: 24, step: 'any' }],
-      ],
+      columns: [['name', 'Name', { required: true }], ...(timed ? [hours] : [])],
     }),
     fieldRow(field(form, 'deadline', 'Deadline', { type: 'date' }), h('div')),
     field(form, 'secrets_text', 'Sign-ins that agents need for testing', {
@@ -383,7 +387,7 @@ function wizard(base, missions) {
 function hubsPage() {
   document.title = 'Dovrask';
   const newHub = ({ base }) =>
-    loaded(served('/api/library', { every: Infinity }), ({ library }) => wizard(base, missionsOf(library)));
+    loaded(served('/api/library', { every: Infinity }), (packs) => wizard(base, missionsOf(packs)));
   return h(
     'div.home',
     h(
