@@ -25,7 +25,14 @@ journey('a story is found by its words and opened with Enter', {}, async (board,
   await page.keyboard.press('Enter');
   assert.equal(await board.dialog.getByLabel('Title').inputValue(), 'A zebra');
   await board.confirm('Cancel');
-  await board.press('Clear the filters');
+  await board.tile('TS-14').waitFor();
+
+  // Settings are found by what they are about.
+  await page.keyboard.press('/');
+  await page.keyboard.type('label');
+  await page.getByRole('option', { name: 'Labels' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Labels' }).waitFor();
 
   // A knowledge page is found from within a text field, too.
   await page.keyboard.press('Control+k');

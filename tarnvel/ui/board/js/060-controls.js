@@ -119,7 +119,10 @@ function block({ title, hint, actions }, ...children) {
 /** Rows in a frame, or the sentence that says there are none. */
 const rowList = (rows, none) => h('div.rows', rows.length ? rows : h('p.row.faint', none));
 
-/** Links between the parts of a view; `choices` are [value, label, icon], the first is that of no value. */
+/**
+ * Links between the parts of a view; `choices` are [value, label, icon, what else is looked for there], the first is
+ * that of no value.
+ */
 function tabs(name, choices) {
   const current = chosenTab(name, choices);
   return h(

@@ -201,15 +201,21 @@ function takeToastAction() {
 /** The page gives it a place that is always free, so that it never comes between a person and a click. */
 function toastList() {
   const entry = toasts.at(-1);
+  // A long one is cut short: a click shows it whole and keeps it, the next one puts it away.
+  const read = () => {
+    if (entry.whole) return entry.dismiss();
+    clearTimeout(toastTimer);
+    return (entry.whole = true);
+  };
   return h(
     'div.toasts',
     { role: 'status' },
     entry &&
       h(
         'div.toast',
-        { key: keyOfRow(entry), 'data-tone': entry.tone },
+        { key: keyOfRow(entry), 'data-tone': entry.tone, 'data-whole': entry.whole },
         icon(NOTE_ICONS[entry.tone] ?? 'info'),
-        h('span', { title: entry.text }, entry.text),
+        h('span', { title: entry.text, onclick: read }, entry.text),
         entry.action && button([entry.action.label, keyCap('Z')], takeToastAction, { kind: 'quiet' }),
         entry.tone === 'danger' && iconButton('close', 'Dismiss', entry.dismiss),
       ),

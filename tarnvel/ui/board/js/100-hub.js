@@ -103,7 +103,9 @@ const PHASE_TONES = {
   delivered: 'success',
   scope: 'warning',
 };
-const phaseBadge = (phase) => badge(withoutEmoji(phase.label), PHASE_TONES[phase.id]);
+/** Without the count that the label of a delivery ends with: that stands beside it, with a meter. */
+const phaseBadge = ({ id, label, done, total }) =>
+  badge(withoutEmoji(label).replace(` ${done}/${total}`, ''), PHASE_TONES[id]);
 
 const doneText = (stats) =>
   stats?.total > 0 && `${numberText(stats.done)} of ${numberText(stats.total)} done`;

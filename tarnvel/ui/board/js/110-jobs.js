@@ -107,11 +107,12 @@ const OUTCOME_VIEWS = {
   knowledge: { view: 'knowledge' },
 };
 
-/** Leads to what an ended job has made, or to its report. */
+/** Leads to what an ended job has made, or to its report; null where that is seen already. */
 function outcomeAction(job) {
   const made = job.status !== 'failed';
-  if (made && cardOf(job.key)) return openCardAction(job.key);
+  if (made && cardOf(job.key)) return isOpenCard(job) ? null : openCardAction(job.key);
   const place = made && OUTCOME_VIEWS[job.table];
+  if (place?.view && place.view === address.view) return null;
   return { label: 'Show', run: () => (place ? go({ tab: '', card: '', ...place }) : showJob(job)) };
 }
 

@@ -35,12 +35,26 @@ const nodeTexts = () =>
     hub.cards.filter(({ node }) => node).map((node) => [node, `${node.key} ${node.task}`.toLowerCase()]),
   );
 
+/** The views and their tabs that have the words, and the dashboards. */
+function placeHits(words) {
+  const dashboards = { icon: 'chart', title: 'Dashboards', run: openDashboards };
+  const ofView = ({ name, title, icon: picture, also = '', tabs: parts = [] }) => {
+    const to = { view: name === 'board' ? '' : name, tab: '', card: '' };
+    if (hasWords(`${title} ${also}`, words)) return [{ icon: picture, title, to }];
+    return parts
+      .filter(([, label, , others = '']) => hasWords(`${title} ${label} ${others}`, words))
+      .map(([tab, label]) => ({ icon: picture, title: label, note: title, to: { ...to, tab } }));
+  };
+  return [...VIEWS.flatMap(ofView), ...(hasWords(dashboards.title, words) ? [dashboards] : [])];
+}
+
 /** Groups of hits, { title, hits: [{ icon, key, title, note, to | run }] }, the best first. */
 function searchHits() {
   const { data: docs } = served('docs', { every: POLL_MS.seldom });
-  const words = wordsOf(address.q);
+  const { q } = address;
+  const words = wordsOf(q);
   const cards = filteredCards();
-  return derived('hits', [cards, docs, address.q, address.view], () => {
+  return derived('hits', [cards, docs, q, address.view], () => {
     const ofCard = (card) => ({
       icon: cardIcon(card),
       key: card.key,
@@ -51,12 +65,11 @@ function searchHits() {
     const nodes = nodeTexts()
       .filter(([, text]) => words.every((word) => text.includes(word)))
       .map(([node]) => node);
-    const named = cardOf(address.q.trim());
+    const named = cardOf(q.trim());
     const pages = docs
       ? docsFiles(docs.tree).filter(({ path, title = '' }) => hasWords(`${title} ${path}`, words))
       : [];
     const titled = cards.filter(({ task }) => hasWords(task, words));
-    const views = VIEWS.filter(({ title, also = '' }) => hasWords(`${title} ${also}`, words));
     const elsewhere = address.view && cards.length > 0;
     return [
       { title: 'This key', hits: named ? [ofCard(named)] : [] },
@@ -71,26 +84,19 @@ function searchHits() {
           to: { view: 'knowledge', tab: '', doc: path, card: '' },
         })),
       },
-      {
-        title: 'Go to',
-        hits: views.map(({ name, title, icon: picture }) => ({
-          icon: picture,
-          title,
-          to: { view: name === 'board' ? '' : name, card: '' },
-        })),
-      },
+      { title: 'Go to', hits: placeHits(words) },
       {
         title: 'Do',
         hits: [
           elsewhere && {
             icon: 'board',
-            title: `Show ${counted(cards.length, 'card')} with “${address.q}” on the board`,
-            run: () => go({ view: '', card: '' }),
+            title: `Show ${counted(cards.length, 'card')} with “${q}” on the board`,
+            to: { q, view: '', card: '' },
           },
           innerTier() && {
             icon: 'plus',
-            title: `New ${innerTier().label.toLowerCase()} “${address.q}”`,
-            run: () => newNodeDialog({ title: address.q }),
+            title: `New ${innerTier().label.toLowerCase()} “${q}”`,
+            run: () => newNodeDialog({ title: q }),
           },
         ].filter(Boolean),
       },
@@ -103,9 +109,9 @@ function searchHits() {
 function openHit(hit) {
   search.open = false;
   document.activeElement.blur();
-  if (hit.run) return hit.run();
   // What was searched for is found: the board shows everything again.
-  return go({ q: '', ...hit.to });
+  go({ q: '', ...hit.to });
+  return hit.run?.();
 }
 
 function hitList(groups) {

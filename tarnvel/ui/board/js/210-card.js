@@ -206,7 +206,9 @@ function cardSections(card) {
   const reviewed = card.bucket === 'totest' && !card.node;
   const withRole = (wanted) => written.filter(({ role = '' }) => role === wanted);
   const drawn = (wanted, words) =>
-    withRole(wanted).map((section) => cardSection(card, section, { words, aside: tickedText(section) }));
+    withRole(wanted).map((section, i) =>
+      cardSection(card, section, { words: i === 0 && words, aside: tickedText(section) }),
+    );
   const technical = withRole('technical');
   const preamble = card.body.split(/^## /m)[0].replace(CARD_BANNER, '').trim();
   const write = (section) =>
@@ -446,9 +448,9 @@ function cardContent(card) {
       h(
         'div.text',
         whySentBack(card),
-        jobs,
         scopeChanged(card) && scopeChange(card),
         askedFor(card),
+        jobs,
         card.node && breakdownProposal(card),
         card.node && nodeChildren(card),
         cardSections(card),

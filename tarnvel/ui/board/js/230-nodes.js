@@ -336,7 +336,10 @@ function nodeProperties(node) {
 
 function nodeChildren(node) {
   const children = childrenOf(node);
+  // What is being thought up, or proposed, stands in its place.
+  if (!children.length && (isRunning(latestJob('breakdown', node.key)) || proposalFor(node))) return null;
   const group = hub.groupOf.get(node.key);
+  const stateOf = ({ phase, stats }) => [phaseBadge(phase), h('span.faint', doneText(stats))];
   const row = (card) =>
     h(
       'a.row',
@@ -345,7 +348,7 @@ function nodeChildren(node) {
       h('span.key', card.key),
       h('span.grows', card.task),
       card.node
-        ? hub.groupOf.has(card.key) && phaseBadge(hub.groupOf.get(card.key).phase)
+        ? hub.groupOf.has(card.key) && stateOf(hub.groupOf.get(card.key))
         : h('span.faint', card.statusName),
     );
   return h(

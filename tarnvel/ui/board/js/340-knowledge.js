@@ -2,7 +2,7 @@
 
 const KNOWLEDGE_TABS = [
   ['pages', 'Pages', 'book'],
-  ['material', 'Material and files', 'folder'],
+  ['material', 'Material and files', 'folder', 'documents sources upload'],
 ];
 const SOURCE_KINDS = ['docs', 'requirements', 'notes', 'design', 'other'];
 const PAGE_STATES = {

@@ -1,8 +1,8 @@
 // Settings: the project, its task types and labels, the rules for agents.
 
 const SETTINGS_TABS = [
-  ['project', 'Project'],
-  ['workflow', 'Workflow'],
+  ['project', 'Project', '', 'code deadline language sections editor'],
+  ['workflow', 'Workflow', '', 'statuses moves'],
   ['types', 'Task types'],
   ['labels', 'Labels'],
   ['rules', 'Rules'],

@@ -1,25 +1,13 @@
 // The frame around all views, the keys that work everywhere, and the start.
 
-/** The first is the one without a name in the address. `also` is what else a person may look for there. */
+/** The first is the one without a name in the address. `also` is what else a person may look for there, or `tabs`. */
 const VIEWS = [
   { name: 'board', title: 'Board', icon: 'board', view: boardView, count: () => waitingItems().length },
   { name: 'plan', title: 'Plan', icon: 'plan', view: planView, also: 'requirement proposal' },
   { name: 'agent', title: 'Agent', icon: 'agent', view: agentView, also: 'requests jobs terminal' },
-  {
-    name: 'knowledge',
-    title: 'Knowledge',
-    icon: 'book',
-    view: knowledgeView,
-    also: 'files documents material',
-  },
+  { name: 'knowledge', title: 'Knowledge', icon: 'book', view: knowledgeView, tabs: KNOWLEDGE_TABS },
   { name: 'releases', title: 'Releases', icon: 'tag', view: releasesView, also: 'notes guide publish' },
-  {
-    name: 'settings',
-    title: 'Settings',
-    icon: 'settings',
-    view: settingsView,
-    also: 'workflow statuses labels task types rules sections deadline',
-  },
+  { name: 'settings', title: 'Settings', icon: 'settings', view: settingsView, tabs: SETTINGS_TABS },
 ];
 const TICK_MS = 250;
 
@@ -32,32 +20,32 @@ function lostServerLine() {
   return serverLost && h('p.lost', { role: 'alert' }, icon('busy'), h('span', PROGRAM_STOPPED));
 }
 
-function dashboardsButton() {
+async function openDashboards() {
   const form = keptForm('site');
-  const open = async () => {
-    if (form.busy) return;
-    form.busy = true;
-    try {
-      const { url } = await post('site');
-      // After a long wait the browser no longer counts the new tab as the person's wish.
-      const tab = window.open(url);
-      if (tab) tab.opener = null;
-      else
-        toast('The dashboards are ready', {
-          action: { label: 'Open', run: () => window.open(url, '_blank', 'noopener') },
-        });
-    } finally {
-      form.busy = false;
-    }
-  };
-  return h(
+  if (form.busy) return;
+  form.busy = true;
+  try {
+    const { url } = await post('site');
+    // After a long wait the browser no longer counts the new tab as the person's wish.
+    const tab = window.open(url);
+    if (tab) tab.opener = null;
+    else
+      toast('The dashboards are ready', {
+        action: { label: 'Open', run: () => window.open(url, '_blank', 'noopener') },
+      });
+  } finally {
+    form.busy = false;
+  }
+}
+
+const dashboardsButton = () =>
+  h(
     'button.place.apart',
-    { type: 'button', onclick: open, title: 'Dashboards' },
+    { type: 'button', onclick: openDashboards, title: 'Dashboards' },
     icon('chart'),
     h('span', 'Dashboards'),
-    icon(form.busy ? 'busy' : 'outside'),
+    icon(keptForm('site').busy ? 'busy' : 'outside'),
   );
-}
 
 function rail(current) {
   const hubs = () => [
