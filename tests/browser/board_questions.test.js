@@ -77,6 +77,38 @@ journey('a question arrives while she writes, and nothing moves', {}, async (boa
   await board.panel.locator('.editor').getByRole('button', { name: 'Cancel' }).click();
 });
 
+const TELEPHONE = { viewport: { width: 390, height: 800 } };
+
+journey(
+  'on a telephone, what arrives covers neither a question nor a decision',
+  TELEPHONE,
+  async (board, page) => {
+    board.plan({ ask: [QUESTION] });
+    await board.goTo('card=TS-14');
+    await board.press('Let the agent work on it');
+    await board.confirm('Start');
+    await page
+      .getByRole('banner')
+      .getByRole('button', { name: /The agent asks/ })
+      .waitFor();
+    await board.goTo('card=TS-5');
+    await board.accept('TS-5');
+    await board.sees('TS-5 is accepted');
+    const covered = await page
+      .locator('.bar button, .panel > header button, .decision button, .rail a')
+      .evaluateAll((buttons) =>
+        buttons
+          .filter((button) => {
+            const { x, y, width, height } = button.getBoundingClientRect();
+            const top = document.elementFromPoint(x + width / 2, y + height / 2);
+            return !button.contains(top);
+          })
+          .map((button) => button.textContent || button.title),
+      );
+    assert.deepEqual(covered, []);
+  },
+);
+
 journey('a question of any shape can be answered, also late', {}, async (board, page) => {
   const job = {
     id: 'odd',

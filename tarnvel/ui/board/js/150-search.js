@@ -54,6 +54,8 @@ function searchHits() {
   const { q } = address;
   const words = wordsOf(q);
   const cards = filteredCards();
+  // A team may have its own word for them, of which nobody knows the plural.
+  const nodeTitle = innerTier()?.label === 'Story' ? 'Stories' : innerTier()?.label;
   return derived('hits', [cards, docs, q, address.view], () => {
     const ofCard = (card) => ({
       icon: cardIcon(card),
@@ -73,7 +75,7 @@ function searchHits() {
     const elsewhere = address.view && cards.length > 0;
     return [
       { title: 'This key', hits: named ? [ofCard(named)] : [] },
-      { title: 'Stories', hits: firstOpen(nodes, named).map(ofCard) },
+      { title: nodeTitle, hits: firstOpen(nodes, named).map(ofCard) },
       { title: 'Cards', hits: firstOpen(titled.length ? titled : cards, named).map(ofCard) },
       {
         title: 'Knowledge',

@@ -22,7 +22,7 @@ function openMoveMenu() {
 const KEYS = [
   ['/', 'Search', () => focusOn('search')],
   ['W', 'Work through what waits for you', () => workThrough()],
-  ['C', 'Write a new story or card', () => (innerTier() ? newNodeDialog() : newCardDialog())],
+  ['C', 'Write down something new that you need', () => (innerTier() ? newNodeDialog() : newCardDialog())],
   ['M', 'Move the card to another status', openMoveMenu],
   ['A', 'Accept the card in review', () => openReview() && isSeen() && accept(openReview())],
   ['R', 'Send it back, or say what has to change', () => openReview() && sendBack(openReview())],

@@ -195,7 +195,8 @@ function planForm() {
 const LIST_PLAN = 'Make a card of each line';
 
 async function startPlan(values) {
-  await startJob('discover', values);
+  // How it was made stands with the proposal.
+  await startJob('discover', values, { quiet: true });
   go({ view: 'plan' });
 }
 

@@ -12,7 +12,7 @@ function firstBoard() {
     return emptyState(
       'plan',
       'A plan is ready for you',
-      'The agent has proposed sections and cards. Nothing is created before you have looked at them.',
+      'It proposes sections and cards. Nothing is created before you have looked at them.',
       h('a.button', { href: '#view=plan', 'data-kind': 'primary' }, 'Look at the plan'),
     );
   }

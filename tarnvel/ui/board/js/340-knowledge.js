@@ -280,7 +280,7 @@ function knowledgeView() {
             badge(`${counted(pending.length, 'document waits', 'documents wait')}`, 'accent'),
           ),
         h('span.grows'),
-        init.built?.at && h('span.faint', `Built ${init.built.at.slice(0, 10)}`),
+        init.built?.at && h('span.faint', `Built ${dayText(init.built.at, hub.today)}`),
         button(
           init.status === 'none' ? 'Build knowledge' : 'Update knowledge',
           () => buildKnowledgeDialog(init),
