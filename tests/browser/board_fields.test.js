@@ -49,7 +49,7 @@ journey(
 );
 
 journey(
-  'a half-typed date clears nothing, and Back saves the field that is left',
+  'what is no date and no amount changes nothing, and Back saves the field that is left',
   {},
   async (board, page) => {
     await board.tile('TS-14').click();
@@ -60,8 +60,12 @@ journey(
     await page.keyboard.press('Backspace');
     await page.locator('#set-spentHours').fill('2.5');
     await board.sees('This is not a whole date.', board.panel);
+    await page.locator('#set-estimateHours').fill('-4');
+    await page.locator('#set-spentHours').focus();
+    await board.sees('At least 0.', board.panel);
     await page.goBack();
     await until('the hours', () => /spentHours: 2.5/.test(board.card('TS-14')));
     assert.match(board.card('TS-14'), /deadline: "?2031-05-06/);
+    assert.match(board.card('TS-14'), /estimateHours: 3/);
   },
 );

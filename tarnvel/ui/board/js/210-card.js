@@ -389,7 +389,9 @@ function decisionBar(card) {
     );
   const last = latestJob('agent', card.key);
   const failed = last?.status === 'failed';
-  const mayStart = ['todo', 'revise', failed && 'inprog'].includes(card.bucket);
+  // It may have ended without handing the card over.
+  const stopped = failed || (last && card.bucket === 'inprog');
+  const mayStart = ['todo', 'revise', stopped && 'inprog'].includes(card.bucket);
   const other = mayStart && cardAtWork();
   if (other)
     return decisionFooter(
@@ -399,8 +401,8 @@ function decisionBar(card) {
   return (
     mayStart &&
     decisionFooter(
-      failed ? 'The agent could not finish it.' : '',
-      failed && button('See why', () => showJob(last), { key: 'why' }),
+      failed ? 'The agent could not finish it.' : stopped ? 'The agent has stopped working on it.' : '',
+      stopped && button(failed ? 'See why' : 'See its report', () => showJob(last), { key: 'why' }),
       button('Let the agent work on it', () => handToAgentDialog(card), { key: 'start', icon: 'agent' }),
     )
   );

@@ -40,12 +40,10 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
     }
   };
   const save = (event) => {
-    // Half a date or number reads as nothing, which would clear the field.
-    if (event?.target.validity.badInput) {
-      revert();
-      form.refusal = new Refusal(
-        options.type === 'date' ? 'This is not a whole date.' : 'This is not a number.',
-      );
+    if (event && !event.target.validity.valid) {
+      // Half a date or number reads as nothing, which would clear the field.
+      if (event.target.validity.badInput) revert();
+      form.refusal = new Refusal(complaintAbout(event.target));
       return null;
     }
     return (form.values.text ?? held) === held && !form.busy ? revert() : inTurn(card.key, send);

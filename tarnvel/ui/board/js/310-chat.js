@@ -1,6 +1,9 @@
 // The chat: a drawer that every view can open.
 
 let chatOpen = false;
+/** The address over which it was opened. */
+let chatPlace = '';
+const chatCoversView = matchMedia('(max-width: 900px)');
 /** The chat that the server is told to forget; it is not asked about any more. */
 let endedChat = '';
 
@@ -17,8 +20,14 @@ function currentChat() {
       }).data;
 }
 
+/** In a small window it gives way to what is opened next. */
+function clearView() {
+  if (chatCoversView.matches && location.hash !== chatPlace) chatOpen = false;
+}
+
 function toggleChat() {
   chatOpen = !chatOpen;
+  chatPlace = location.hash;
   focusOn(chatOpen ? 'chat-message' : 'chat-button');
 }
 

@@ -184,6 +184,7 @@ function hubPage() {
   hub = derived('hub', [board.data], () => indexBoard(board.data));
   openLinkedDecision();
   noticeEndedJobs();
+  clearView();
   const current = VIEWS.find(({ name }) => name === address.view) ?? VIEWS[0];
   document.title = tabTitle(current);
   return h(
@@ -194,13 +195,16 @@ function hubPage() {
       'div.middle',
       topBar(current, board),
       h(
-        'div.work',
-        h('main.view', { key: current.name }, current.view()),
-        address.card && cardPanel(),
-        address.ask && questionPanel(),
+        'div.below',
+        h(
+          'div.work',
+          h('main.view', { key: current.name }, current.view()),
+          address.card && cardPanel(),
+          address.ask && questionPanel(),
+        ),
+        chatOpen && chatDrawer(),
       ),
     ),
-    chatOpen && chatDrawer(),
   );
 }
 
