@@ -89,9 +89,13 @@ const lineWords = (line, tool) => (tool ? toolWords(tool) : capital(withoutEmoji
 /** What a running job does at this moment. */
 const liveLine = ({ live, tool }) => (live ? lineWords(live, tool) : 'At work…');
 
+/** What a running job waits for. */
+const questionOf = (job) =>
+  openQuestions().find(({ path, expired }) => !expired && path === JOB_PATHS[job.table](job));
+
 /** What goes on about a card, in one line for its tile and its panel. */
 function workMark(job) {
-  const asks = openQuestions().some(({ path, expired }) => !expired && path === JOB_PATHS[job.table](job));
+  const asks = questionOf(job);
   return h(
     'span.work-mark',
     icon(asks ? 'question' : 'busy'),

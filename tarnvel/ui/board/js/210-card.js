@@ -382,11 +382,13 @@ function decisionBar(card) {
       'Nobody works on a draft.',
       button('Confirm', () => confirmDraftDialog(card), { key: 'confirm', icon: 'check', kind: 'primary' }),
     );
-  if (job)
+  if (job) {
+    const question = questionOf(job);
     return decisionFooter(
-      'The agent works on it.',
-      button(workMark(job), () => showJob(job), { key: 'work' }),
+      question ? 'The agent needs an answer to go on.' : 'The agent works on it.',
+      button(workMark(job), question?.run ?? (() => showJob(job)), { key: 'work' }),
     );
+  }
   const last = latestJob('agent', card.key);
   const failed = last?.status === 'failed';
   // It may have ended without handing the card over.
