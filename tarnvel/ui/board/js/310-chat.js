@@ -21,7 +21,7 @@ function currentChat() {
 }
 
 /** In a small window it gives way to what is opened next. */
-function clearView() {
+function uncoverView() {
   if (chatCoversView.matches && location.hash !== chatPlace) chatOpen = false;
 }
 

@@ -184,7 +184,7 @@ function hubPage() {
   hub = derived('hub', [board.data], () => indexBoard(board.data));
   openLinkedDecision();
   noticeEndedJobs();
-  clearView();
+  uncoverView();
   const current = VIEWS.find(({ name }) => name === address.view) ?? VIEWS[0];
   document.title = tabTitle(current);
   return h(
