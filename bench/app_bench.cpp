@@ -9,7 +9,7 @@
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
-#include "tarnvel/local_door.h"
+#include "tarnvel/loopback.h"
 
 // What the runner app costs while nothing happens, with its real tray, by what Linux tells in /proc.
 namespace tarnvel::bench {
@@ -75,7 +75,7 @@ bool bench_in(const fs::path& folder) {
   Event().wait(3);
 
   const std::string url =
-      local_door::address(local_door::read_record(folder / "app.json").value().port) + "api/state";
+      loopback::address(loopback::read_record(folder / "app.json").value().port) + "api/state";
   const bool idle = measure("idle, two accounts", app.pid(), [] {});
   const bool watched = measure("with its window open", app.pid(), [&] {
     http_request("GET", url, {{"X-Tarnvel-Window", "w"}});

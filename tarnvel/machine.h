@@ -57,17 +57,17 @@ fs::path _paused_flag();
 fs::path _kill_flag();
 fs::path _inventory_cache();
 fs::path _audit_root();
-fs::path _state_file(std::string_view key);
+fs::path state_file(std::string_view key);
 /// Holds the id of the account's runner process while that runs.
-fs::path _pid_file(std::string_view key);
+fs::path runner_pid_file(std::string_view key);
 /// What the account's cloud has yet to be told of a job.
-fs::path _outbox_file(std::string_view key);
+fs::path outbox_file(std::string_view key);
 /// Where the account's hubs are cloned when the person has no working copy.
-fs::path _clones_folder(std::string_view key);
+fs::path clones_folder(std::string_view key);
 
-/// Writes this process's id into the account's `_pid_file` and gives 0, or gives the id of the process that
-/// runs for the account already.
-std::int64_t _take_account(std::string_view key);
+/// Writes this process's id into the account's `runner_pid_file` and gives 0, or gives the id of the process
+/// that runs for the account already.
+std::int64_t take_account(std::string_view key);
 
 /// On one line, and nothing in it moves the cursor of whoever reads it in a terminal: for names from a cloud.
 std::string as_line(std::string_view text);
@@ -125,9 +125,9 @@ std::optional<std::string> meet_person(std::string_view id, std::string_view han
 
 /// Binds a signed request, by its nonce, to this job for as long as it could be taken. False when it belongs
 /// to another, or has been carried out.
-bool _take_request(std::string_view nonce, std::string_view job);
+bool take_request(std::string_view nonce, std::string_view job);
 /// The job has done what was asked: nobody can have it done again with the same request.
-void _spend_request(std::string_view job);
+void spend_request(std::string_view job);
 
 // Sign-ins at git hosting services
 
@@ -195,7 +195,7 @@ Value claude_status();
 inline constexpr int EXIT_UPDATED = 75;
 
 /// This program's path at the first call. Ask early: an update moves the running file away.
-const fs::path& _program();
+const fs::path& this_program();
 
 struct ChildSpec {
   std::string key;

@@ -250,17 +250,17 @@ std::vector<std::string> install_assets(const fs::path& docs_dir) {
   make_folders(to);
   if (!tarnvel::exists(to / ".gitignore")) write_own(to / ".gitignore", ASSETS_IGNORED);
   // In the source tree the library lies where the system's package put it.
-  _copy_changed(is_file(from / CHART_JS) ? from / CHART_JS : TARNVEL_CHART_JS, to / CHART_JS);
-  _copy_changed(data_folder() / "ui" / TOKENS_CSS, to / TOKENS_CSS);
+  copy_changed(is_file(from / CHART_JS) ? from / CHART_JS : TARNVEL_CHART_JS, to / CHART_JS);
+  copy_changed(data_folder() / "ui" / TOKENS_CSS, to / TOKENS_CSS);
   std::vector<std::string> loaded;
   for (const std::string script : PAGE_SCRIPTS) {
-    _copy_changed(from / script, to / script);
+    copy_changed(from / script, to / script);
     loaded.push_back("assets/" + script);
   }
   return loaded;
 }
 
-void _copy_changed(const fs::path& source, const fs::path& target) {
+void copy_changed(const fs::path& source, const fs::path& target) {
   const std::string bytes = read_bytes(source);
   if (!is_file(target) || read_bytes(target) != bytes) write_own(target, bytes, Flush::NO);
 }

@@ -88,6 +88,6 @@ class ServedSite {
 /// git. The paths of those that every page has to load. `OsError` when that fails.
 std::vector<std::string> install_assets(const fs::path& docs_dir);
 /// Leaves a target with the same bytes untouched: `mkdocs serve` builds again after every write.
-void _copy_changed(const fs::path& source, const fs::path& target);
+void copy_changed(const fs::path& source, const fs::path& target);
 
 }  // namespace tarnvel::site

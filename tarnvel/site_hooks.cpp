@@ -206,7 +206,7 @@ void _apply_skin(Map& config, const fs::path& docs_dir) {
   }
   make_folders(docs_dir / site::SKIN_DIR);
   for (std::size_t i = 0; i < packaged.size(); ++i) {
-    site::_copy_changed(packaged[i], docs_dir / skin_path(site::SKIN_FILES[i]));
+    site::copy_changed(packaged[i], docs_dir / skin_path(site::SKIN_FILES[i]));
   }
   add_once(entry(config, "extra_css"), skin_path("site-skin.css"));
   add_once(entry(config, "extra_javascript"), skin_path("site-skin.js"));

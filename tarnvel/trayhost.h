@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "tarnvel/local_door.h"
+#include "tarnvel/loopback.h"
 
 /// The runner app: one quiet process per user that keeps the runners alive and shows how they are, as a tray
 /// icon and in a status window. Here are the ways to start it, or to reach the one that runs.
@@ -15,7 +15,7 @@ namespace tarnvel::trayhost {
 
 /// Where the running app listens; nothing when none runs. A record that a dead app left behind counts for
 /// nothing, also when its process id has become another program's.
-std::optional<local_door::Record> app_record();
+std::optional<loopback::Record> app_record();
 
 /// Asks the running app for its status window, which gets `query`. "" when there is no app to ask, or no
 /// answer within 5 s.

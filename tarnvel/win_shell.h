@@ -6,10 +6,10 @@
 
 #include "tarnvel/base/paths.h"
 #include "tarnvel/base/value.h"
-#include "tarnvel/local_door.h"
+#include "tarnvel/loopback.h"
 
 /// The runner's windows on Windows: a process of its own that shows the status page and the accounts' web
-/// apps in web views, and that the runner app steers through a door on 127.0.0.1. Any thread may ask.
+/// apps in web views, and that the runner app steers by commands on 127.0.0.1. Any thread may ask.
 namespace tarnvel::win_shell {
 
 /// Where people get the WebView2 runtime.
@@ -32,7 +32,7 @@ fs::path shell_file();
 fs::path profile_dir();
 
 /// Of the running shell; nothing when none runs.
-std::optional<local_door::Record> shell_record();
+std::optional<loopback::Record> shell_record();
 /// Sends {`do`: "focus", "open" or "close"; `surface`, `query`, `url`} to the running shell. Its answer is
 /// "opened", "focused" or "closed"; "" when it did nothing, or did not answer.
 std::string shell_request(const Map& command, double timeout = 5);

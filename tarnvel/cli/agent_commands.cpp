@@ -4,8 +4,8 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/cli/belt.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/cli/tool_guard.h"
 #include "tarnvel/playbooks.h"
 
 namespace tarnvel::cli {
@@ -60,7 +60,7 @@ int install(const Call& call) {
 int hook(const Call&) {
   try {
     const std::string input(std::istreambuf_iterator<char>(std::cin), {});
-    if (const auto refusal = belt_refusal(json_parse(input))) {
+    if (const auto refusal = tool_refusal(json_parse(input))) {
       std::cerr << *refusal << "\n";
       return 2;
     }

@@ -165,7 +165,7 @@ fs::path new_work_card(const Call& call, const config::Config& cfg, const std::s
   }
 
   const std::string type = call.value("--type").value_or(cfg.hierarchy_leaf);
-  const packs::PackCardType* card_type = playbooks::_card_type(cfg, type);
+  const packs::PackCardType* card_type = playbooks::card_type_of(cfg, type);
   if (call.has("--type") && !card_type) {
     throw ValueError("this hub has no card type '" + type + "' — it has " + join(type_ids(cfg), ", ") +
                      "; an ordinary card needs no --type");

@@ -24,10 +24,10 @@ class RealApp : public ::testing::Test {
   }
 
   bool is_up(const Child& app) const {
-    return eventually([&] { return trayhost::app_record().value_or(local_door::Record()).pid == app.pid(); });
+    return eventually([&] { return trayhost::app_record().value_or(loopback::Record()).pid == app.pid(); });
   }
   bool command(const std::string& name, const Map& body = {}) const {
-    return local_door::post(trayhost::app_record().value(), "api/" + name, body, 60).has_value();
+    return loopback::post(trayhost::app_record().value(), "api/" + name, body, 60).has_value();
   }
   bool pair() const {
     return command("connect", {{"cloud", cloud.url()}, {"code", testing::PlayedCloud::CODE}});
@@ -128,7 +128,7 @@ TEST_F(RealApp, serves_its_page_after_an_update_has_replaced_the_installation) {
   fs::rename(folder / "engine", folder / "former");
   remove_tree(folder / "former");
   install("new page");
-  const std::string url = local_door::address(trayhost::app_record().value().port);
+  const std::string url = loopback::address(trayhost::app_record().value().port);
   EXPECT_EQ(http_request("GET", url).body, "new page");
   EXPECT_EQ(json_parse(http_request("GET", url + "api/state").body).get("package_kind"), "archive");
 }

@@ -115,7 +115,7 @@ class Lines {
  public:
   Lines(std::string_view fm, std::string_view block) : text_(fold_newlines(std::string(fm))), block_(block) {
     if (!text_.empty() && text_.back() != '\n') text_ += '\n';
-    before_ = _load_front_matter(text_);
+    before_ = load_front_matter(text_);
   }
 
   /// Gives the block a header line with nothing but a comment behind it, and its keys below.
@@ -144,7 +144,7 @@ class Lines {
     }
     text_.replace(rest, end + 1 - rest, comment + "\n" + keys);
     body_ = rest + comment.size() + 1;
-    if (before_ && !keys.empty()) before_ = _load_front_matter(text_).value_or(Map());
+    if (before_ && !keys.empty()) before_ = load_front_matter(text_).value_or(Map());
   }
 
   void set(const std::string& key, const std::string& rendered, bool prepend) {
@@ -173,7 +173,7 @@ class Lines {
   /// change than one without effect, one that changes other keys too, or a card that nobody can read.
   void require_only(const std::vector<std::string>& keys, bool there) const {
     if (!before_) return;
-    const auto after = _load_front_matter(text_);
+    const auto after = load_front_matter(text_);
     if (!after || others(*after, keys) != others(*before_, keys)) refuse(keys.front());
     for (const std::string& key : keys) {
       if (after->get(block_).map().has(key) != there || find({block_, key}).has_value() != there) refuse(key);
@@ -342,7 +342,7 @@ std::string_view _trailing_comment(std::string_view line_value) {
   return {};
 }
 
-std::optional<Map> _load_front_matter(std::string_view fm) {
+std::optional<Map> load_front_matter(std::string_view fm) {
   Value loaded;
   try {
     loaded = yaml_load(fm);
@@ -353,8 +353,8 @@ std::optional<Map> _load_front_matter(std::string_view fm) {
   return loaded.map();
 }
 
-Value _card_value(std::string_view fm, const std::string& key) {
-  if (const auto keys = _load_front_matter(fm)) return keys->get("card").get(key);
+Value card_value(std::string_view fm, const std::string& key) {
+  if (const auto keys = load_front_matter(fm)) return keys->get("card").get(key);
   const auto at = line_span(fm, {"card", key});
   return at ? yaml_load(fm.substr(at->value, at->end - at->value)) : Value();
 }
@@ -396,14 +396,14 @@ std::string _with_log(std::string text, std::string_view log, std::optional<Date
          one_line(well_formed(std::string(log))) + "_\n";
 }
 
-void _append_log(const fs::path& card, std::string_view log, std::optional<Date> today) {
+void append_log(const fs::path& card, std::string_view log, std::optional<Date> today) {
   const auto lock = locks::lock_card(card);
   write_text(card, _with_log(read_text(card), log, today));
 }
 
-bool _edit_front_matter(const fs::path& card, std::string_view complaint,
-                        const std::function<std::optional<std::string>(std::string_view fm)>& change,
-                        std::string_view log, std::optional<Date> today) {
+bool edit_front_matter(const fs::path& card, std::string_view complaint,
+                       const std::function<std::optional<std::string>(std::string_view fm)>& change,
+                       std::string_view log, std::optional<Date> today) {
   const auto lock = locks::lock_card(card);
   const std::string text = read_text(card);
   const auto parts = front_matter(text);
@@ -428,7 +428,7 @@ CoreFieldsResult set_core_fields(const fs::path& card, const Map& values, std::s
   const auto change = [&](std::string_view fm) {
     return std::optional(_set_mapping_values(fm, "card", result.applied, true));
   };
-  _edit_front_matter(card, ": no frontmatter", change, log, today);
+  edit_front_matter(card, ": no frontmatter", change, log, today);
   return result;
 }
 
@@ -439,7 +439,7 @@ bool remove_core_field(const fs::path& card, std::string_view key, std::string_v
     if (!removed) return std::nullopt;
     return changed;
   };
-  return _edit_front_matter(card, ": no frontmatter", change, log, today);
+  return edit_front_matter(card, ": no frontmatter", change, log, today);
 }
 
 }  // namespace tarnvel::mutate

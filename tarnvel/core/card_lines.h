@@ -62,10 +62,10 @@ bool _has_value(const Value& value);
 std::string_view _trailing_comment(std::string_view line_value);
 
 /// The front matter's keys; nothing when it is no YAML, `ValueError` when it is no mapping.
-std::optional<Map> _load_front_matter(std::string_view fm);
+std::optional<Map> load_front_matter(std::string_view fm);
 /// The value of a key of the `card` block. In a front matter that is no YAML the key's own line has to do;
 /// `ValueError` when that cannot be read either.
-Value _card_value(std::string_view fm, const std::string& key);
+Value card_value(std::string_view fm, const std::string& key);
 
 /// Sets keys in a top-level block of the front matter `fm`; `values` holds rendered texts. A key that has a
 /// line keeps its place, indentation and comment. A missing one goes to the block's end, or with
@@ -81,14 +81,14 @@ std::pair<std::string, bool> _drop_mapping_key(std::string_view fm, std::string_
 /// was for an empty `log`.
 std::string _with_log(std::string text, std::string_view log, std::optional<Date> today = {});
 /// The same in the card's file.
-void _append_log(const fs::path& card, std::string_view log, std::optional<Date> today = {});
+void append_log(const fs::path& card, std::string_view log, std::optional<Date> today = {});
 
 /// Gives `change` the YAML of the card's front matter and writes the file with what it returns and one log
 /// entry; when it returns nothing the file is left alone. True when it wrote. Without front matter:
 /// `ValueError`, the file's name followed by `complaint`. A `ValueError` of `change` gets the name too.
-bool _edit_front_matter(const fs::path& card, std::string_view complaint,
-                        const std::function<std::optional<std::string>(std::string_view fm)>& change,
-                        std::string_view log, std::optional<Date> today);
+bool edit_front_matter(const fs::path& card, std::string_view complaint,
+                       const std::function<std::optional<std::string>(std::string_view fm)>& change,
+                       std::string_view log, std::optional<Date> today);
 
 struct CoreFieldsResult {
   Map applied;  // key → the YAML text written for it

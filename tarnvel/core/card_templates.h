@@ -47,7 +47,7 @@ struct NoRequest {};
 using CardRequest = std::variant<std::monostate, NoRequest, RequestInput>;
 
 /// The card type of the hub's pack with that id, in any letter case; null when there is none.
-const packs::PackCardType* _card_type(const Config& cfg, std::string_view id);
+const packs::PackCardType* card_type_of(const Config& cfg, std::string_view id);
 
 struct CardOptions {
   std::string task = {};                     // the title; the key when blank

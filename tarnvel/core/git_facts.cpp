@@ -17,7 +17,7 @@ constexpr double LOG_TIMEOUT = 60;  // for a whole history
 std::optional<std::string> git_output(std::vector<std::string> args, const fs::path& folder,
                                       double timeout = TIMEOUT) {
   args.insert(args.begin(), {"-c", "credential.helper="});
-  return identity::_git_output(args, folder, timeout);
+  return identity::git_output(args, folder, timeout);
 }
 
 std::string one_answer(const std::vector<std::string>& args, const fs::path& folder) {

@@ -36,8 +36,8 @@ void add_new(std::vector<std::string>& list, std::string_view item) {
 /// and in a submodule `.git` is only a file.
 fs::path git_folder(const fs::path& root, bool common = false) {
   if (is_dir(root / ".git")) return root / ".git";
-  const auto folder = identity::_git_output({"rev-parse", common ? "--git-common-dir" : "--absolute-git-dir"},
-                                            root, LOOKUP_TIMEOUT);
+  const auto folder = identity::git_output({"rev-parse", common ? "--git-common-dir" : "--absolute-git-dir"},
+                                           root, LOOKUP_TIMEOUT);
   return root / trim(folder.value_or(""));
 }
 
@@ -86,7 +86,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   if (files.empty()) return "nothing to commit — every file is git-ignored";
 
   const GitAnswer added = identity::_git(with_files({"add"}, files), root, FILES_TIMEOUT);
-  if (!ok(added)) return "git add failed: " + _failure_text(added);
+  if (!ok(added)) return "git add failed: " + failure_text(added);
   if (ok(identity::_git(with_files({"diff", "--cached", "--quiet"}, files), root, FILES_TIMEOUT))) {
     return "nothing to commit — the files are unchanged";
   }
@@ -98,7 +98,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   }
   args.insert(args.end(), {"commit", "-q", "-m", message});
   const GitAnswer committed = identity::_git(with_files(args, files), root, options.timeout);
-  return ok(committed) ? "" : "commit failed: " + _failure_text(committed);
+  return ok(committed) ? "" : "commit failed: " + failure_text(committed);
 }
 
 /// Names the commits that would go along although they are none of the hub's; "" when there are none.
@@ -129,7 +129,7 @@ std::string push(const fs::path& root, double timeout, const std::vector<std::st
     return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
            " s — the commit stays local";
   }
-  return ok(pushed) ? "" : "push failed: " + _failure_text(pushed, secrets);
+  return ok(pushed) ? "" : "push failed: " + failure_text(pushed, secrets);
 }
 
 }  // namespace
@@ -158,7 +158,7 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   return result;
 }
 
-std::string _whole_failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
+std::string whole_failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
   if (!failed) return "git did not answer (is git installed and on PATH?)";
   std::string text(trim(decode_lossy(failed->err)));
   if (text.empty()) text = trim(decode_lossy(failed->out));
@@ -179,8 +179,8 @@ std::string _whole_failure_text(const GitAnswer& failed, const std::vector<std::
   return join(telling.empty() ? all : telling, " · ");
 }
 
-std::string _failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
-  return std::string(last(_whole_failure_text(failed, secrets), TAIL_LENGTH));
+std::string failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
+  return std::string(last(whole_failure_text(failed, secrets), TAIL_LENGTH));
 }
 
 }  // namespace tarnvel::hub_commit

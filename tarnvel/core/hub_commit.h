@@ -38,10 +38,10 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
                              const std::string& message, const CommitOptions& options = {});
 
 /// What went wrong in a failed run of git, on one line, with "…" in place of the `secrets`.
-std::string _whole_failure_text(const std::optional<identity::GitResult>& failed,
-                                const std::vector<std::string>& secrets = {});
+std::string whole_failure_text(const std::optional<identity::GitResult>& failed,
+                               const std::vector<std::string>& secrets = {});
 /// The end of it.
-std::string _failure_text(const std::optional<identity::GitResult>& failed,
-                          const std::vector<std::string>& secrets = {});
+std::string failure_text(const std::optional<identity::GitResult>& failed,
+                         const std::vector<std::string>& secrets = {});
 
 }  // namespace tarnvel::hub_commit

@@ -88,7 +88,7 @@ struct Checkout {
 
 std::optional<Checkout> checkout_around(fs::path folder) {
   while (!is_dir(folder) && folder.has_relative_path()) folder = folder.parent_path();
-  const auto answer = identity::_git_output(
+  const auto answer = identity::git_output(
       {"rev-parse", "--git-common-dir", "--show-toplevel", "--show-prefix"}, folder, GIT_TIMEOUT);
   if (!answer) return {};
   const std::vector<std::string_view> lines = lines_lf(*answer);

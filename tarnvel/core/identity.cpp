@@ -101,8 +101,8 @@ std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::pa
   return GitResult{result.code, std::move(result.out), std::move(result.err)};
 }
 
-std::optional<std::string> _git_output(const std::vector<std::string>& args, const fs::path& cwd,
-                                       double timeout) {
+std::optional<std::string> git_output(const std::vector<std::string>& args, const fs::path& cwd,
+                                      double timeout) {
   std::optional<GitResult> result = _git(args, cwd, timeout);
   if (!result || result->returncode != 0) return {};
   return std::move(result->out);

@@ -25,7 +25,7 @@ struct GitResult {
 std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::path& cwd, double timeout,
                               const std::string& input = "", const std::optional<Environment>& env = {});
 /// What git prints when it succeeds, as raw bytes; nothing when it does not.
-std::optional<std::string> _git_output(const std::vector<std::string>& args, const fs::path& cwd,
-                                       double timeout);
+std::optional<std::string> git_output(const std::vector<std::string>& args, const fs::path& cwd,
+                                      double timeout);
 
 }  // namespace tarnvel::identity

@@ -35,7 +35,7 @@ std::string valid_name(std::string_view name) {
 /// The entry that a person means: the one spelled so, else the first in other letters.
 Names::const_iterator find_label(const Names& labels, const std::string& name) {
   const auto exact = std::ranges::find(labels, name);
-  return exact == labels.end() ? _find_name(labels, name) : exact;
+  return exact == labels.end() ? find_name(labels, name) : exact;
 }
 
 /// What `edit` gives for the change of the configuration to these labels.
@@ -43,7 +43,7 @@ auto with_config(const auto& edit, const fs::path& hub, const Names& labels) {
   const std::string header = std::string(KEY) + (labels.empty() ? ": []" : ":") + std::string(COMMENT);
   try {
     return edit(hub, [&](const std::string& text) {
-      return config::splice_block(text, _list_block(header, labels), KEY);
+      return config::splice_block(text, list_block(header, labels), KEY);
     });
   } catch (const config::ConfigError& error) {
     throw LabelsError(400, error.message());
@@ -63,7 +63,7 @@ Names renamed(const List& on_card, const std::string& name, const std::string& t
   bool placed = false;
   for (const Value& item : on_card) {
     const std::string label(trim(text_form(item)));
-    if (!_same_name(label, name) && !_same_name(label, to)) {
+    if (!same_name(label, name) && !same_name(label, to)) {
       std::ranges::move(mutate::_as_list(List{item}), std::back_inserter(labels));
     } else if (!placed) {
       labels.push_back(to);
@@ -98,7 +98,7 @@ Value labels_model(const fs::path& hub) {
 Value add_label(const fs::path& hub, std::string_view name) {
   const std::string label = valid_name(name);
   const std::lock_guard lock(config::config_lock(hub));
-  Names labels = _load_to_change(hub, KEY).labels;
+  Names labels = load_to_change(hub, KEY).labels;
   const auto listed = find_label(labels, label);
   if (listed == labels.end()) {
     labels.push_back(label);
@@ -112,7 +112,7 @@ Value add_label(const fs::path& hub, std::string_view name) {
 
 Value remove_label(const fs::path& hub, std::string_view name) {
   const std::lock_guard lock(config::config_lock(hub));
-  Names labels = _load_to_change(hub, KEY).labels;
+  Names labels = load_to_change(hub, KEY).labels;
   const auto listed = find_label(labels, collapse(name));
   if (listed == labels.end()) return Map{{"ok", true}, {"changed", false}};
   labels.erase(listed);
@@ -123,7 +123,7 @@ Value rename_label(const fs::path& hub, std::string_view name, std::string_view 
                    std::string_view surface) {
   const std::string old_label = collapse(name), label = valid_name(to);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = _load_to_change(hub, KEY);
+  const config::Config cfg = load_to_change(hub, KEY);
   Names labels = cfg.labels;
   const auto listed = find_label(labels, old_label);
   if (listed == labels.end()) {
@@ -131,35 +131,35 @@ Value rename_label(const fs::path& hub, std::string_view name, std::string_view 
   }
   const auto place = static_cast<std::size_t>(listed - labels.begin());
   labels[place] = label;
-  if (std::ranges::count_if(labels, [&](const auto& other) { return _same_name(other, label); }) > 1) {
+  if (std::ranges::count_if(labels, [&](const auto& other) { return same_name(other, label); }) > 1) {
     throw LabelsError(409, "label '" + label + "' already exists");
   }
 
   with_config(config::try_config_edit, hub, labels);  // a list that cannot be written must not change cards
 
   const auto has_old_label = [&](const cards::CardRecord& card) {
-    return _find_name(card.labels, old_label) != card.labels.end();
+    return find_name(card.labels, old_label) != card.labels.end();
   };
   const auto rename = [&](std::string_view fm) -> std::optional<std::string> {
-    const List on_card = items_of(mutate::_card_value(fm, KEY));
+    const List on_card = items_of(mutate::card_value(fm, KEY));
     const Names changed = renamed(on_card, old_label, label);
     if (changed == mutate::_as_list(on_card)) return std::nullopt;
     return mutate::_set_mapping_values(fm, "card", {{KEY, mutate::_fmt(KEY, changed)}});
   };
-  const Names cards = _edit_cards(cards::collect(cfg), has_old_label, rename,
-                                  "label renamed " + old_label + " to " + label + " by " +
-                                      std::string(actor) + " (" + std::string(surface) + ")");
+  const Names cards = edit_cards(cards::collect(cfg), has_old_label, rename,
+                                 "label renamed " + old_label + " to " + label + " by " + std::string(actor) +
+                                     " (" + std::string(surface) + ")");
   const bool listed_anew = write_list(hub, labels);
   return Map{{"ok", true}, {"changed", listed_anew || !cards.empty()}, {"cards", cards}};
 }
 
-bool _same_name(std::string_view a, std::string_view b) { return a == b || lower(a) == lower(b); }
+bool same_name(std::string_view a, std::string_view b) { return a == b || lower(a) == lower(b); }
 
-Names::const_iterator _find_name(const Names& names, std::string_view name) {
-  return std::ranges::find_if(names, [&](const std::string& other) { return _same_name(other, name); });
+Names::const_iterator find_name(const Names& names, std::string_view name) {
+  return std::ranges::find_if(names, [&](const std::string& other) { return same_name(other, name); });
 }
 
-config::Config _load_to_change(const fs::path& hub, const std::string& list) {
+config::Config load_to_change(const fs::path& hub, const std::string& list) {
   config::Config cfg = config::load_config(hub);
   for (const std::string& warning : cfg.warnings) {
     if (warning.starts_with(list + ": ")) throw refusal(400, warning + " — put it in quotes first");
@@ -167,16 +167,16 @@ config::Config _load_to_change(const fs::path& hub, const std::string& list) {
   return cfg;
 }
 
-std::string _list_block(std::string_view header, const Names& names) {
+std::string list_block(std::string_view header, const Names& names) {
   std::string block(header);
   for (const std::string& name : names) block += "\n  - " + config::yaml_item(name);
   return block + "\n";
 }
 
-Names _edit_cards(const cards::Sections& sections,
-                  const std::function<bool(const cards::CardRecord&)>& concerns,
-                  const std::function<std::optional<std::string>(std::string_view)>& change,
-                  std::string_view log) {
+Names edit_cards(const cards::Sections& sections,
+                 const std::function<bool(const cards::CardRecord&)>& concerns,
+                 const std::function<std::optional<std::string>(std::string_view)>& change,
+                 std::string_view log) {
   std::vector<const cards::CardRecord*> concerned;
   for (const cards::SectionCards& section : sections) {
     for (const cards::CardRecord& card : section.cards) {
@@ -186,7 +186,7 @@ Names _edit_cards(const cards::Sections& sections,
   Names keys(concerned.size());
   parallel_for(keys.size(), [&](std::size_t i) {
     const cards::CardRecord& card = *concerned[i];
-    if (mutate::_edit_front_matter(card.path, ": no frontmatter", change, log, {})) keys[i] = card.key;
+    if (mutate::edit_front_matter(card.path, ": no frontmatter", change, log, {})) keys[i] = card.key;
   });
   std::erase(keys, "");
   return keys;

@@ -37,19 +37,20 @@ Value rename_label(const fs::path& hub, std::string_view name, std::string_view 
                    std::string_view surface);
 
 /// Names are the same when only letter case tells them apart.
-bool _same_name(std::string_view a, std::string_view b);
+bool same_name(std::string_view a, std::string_view b);
 /// The place of the first such name; the end when there is none.
-std::vector<std::string>::const_iterator _find_name(const std::vector<std::string>& names,
-                                                    std::string_view name);
+std::vector<std::string>::const_iterator find_name(const std::vector<std::string>& names,
+                                                   std::string_view name);
 /// The hub's configuration, to change one of its lists. `StatusError` while that holds an entry which is no
 /// text for YAML, like `- Bug: urgent`: it would vanish.
-config::Config _load_to_change(const fs::path& hub, const std::string& list);
+config::Config load_to_change(const fs::path& hub, const std::string& list);
 /// A list for `tarnvel.yml`: the line `header`, then the names in quotes.
-std::string _list_block(std::string_view header, const std::vector<std::string>& names);
+std::string list_block(std::string_view header, const std::vector<std::string>& names);
 /// Gives `change` the front matter of every card that `concerns` picks, side by side, and writes what it
 /// returns, with a log entry; the keys of the cards written, in their order.
-std::vector<std::string> _edit_cards(
-    const cards::Sections& sections, const std::function<bool(const cards::CardRecord&)>& concerns,
-    const std::function<std::optional<std::string>(std::string_view)>& change, std::string_view log);
+std::vector<std::string> edit_cards(const cards::Sections& sections,
+                                    const std::function<bool(const cards::CardRecord&)>& concerns,
+                                    const std::function<std::optional<std::string>(std::string_view)>& change,
+                                    std::string_view log);
 
 }  // namespace tarnvel::labels

@@ -159,7 +159,7 @@ void require_chosen(const fs::path& file) {
 std::string obstacle(const fs::path& path) {
   const fs::path folder = is_dir(path) ? path : path.parent_path();
   const auto answer =
-      identity::_git_output({"rev-parse", "--absolute-git-dir", "--show-toplevel"}, folder, TIMEOUT);
+      identity::git_output({"rev-parse", "--absolute-git-dir", "--show-toplevel"}, folder, TIMEOUT);
   if (!answer) return "";
   const std::size_t line_end = answer->find('\n');
   const fs::path git_folder = answer->substr(0, line_end);
@@ -171,7 +171,7 @@ std::string obstacle(const fs::path& path) {
            ", then `git " + std::string(open.end) +
            "`. Don't abort it: that deletes what was written meanwhile";
   }
-  const auto unmerged = identity::_git_output(
+  const auto unmerged = identity::git_output(
       {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)}, folder, TIMEOUT);
   if (unmerged && !unmerged->empty()) {
     // Each entry is "<mode> <id> <stage>", a tab and the name.

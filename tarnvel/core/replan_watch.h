@@ -49,7 +49,7 @@ std::string worst(const std::vector<std::string>& tiers);
 inline constexpr std::array<std::string_view, 2> JUDGED_PREFIXES = {"📝 Request", "✅ Acceptance"};
 
 /// A heading without its marks and the blanks around it.
-std::string_view _heading_text(std::string_view heading);
+std::string_view heading_text(std::string_view heading);
 bool is_judged(std::string_view heading);
 /// A section's name for a log line.
 std::string short_name(std::string_view heading);

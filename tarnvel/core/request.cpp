@@ -178,19 +178,19 @@ std::pair<std::string, std::string> attachment_link(std::string_view stored, std
 
 void note_human_edit(const fs::path& card, const std::optional<std::string>& block) {
   try {
-    private_folder(_notes_folder());
+    private_folder(notes_folder());
     Map note = {
         {"path", path_text(resolve(card))}, {"at", utc_micros(wall_now())}, {"block", or_null(block)}};
-    write_private(_note_file(card), json_line(note) + "\n");
+    write_private(note_file(card), json_line(note) + "\n");
   } catch (const std::exception& error) {
     swallowed("The note of a person's edit of " + card.string() + " was not written", error);
   }
 }
 
-fs::path _notes_folder() { return registry::registry_folder() / "request-edits"; }
+fs::path notes_folder() { return registry::registry_folder() / "request-edits"; }
 
-fs::path _note_file(const fs::path& card) {
-  return _notes_folder() / (sha256_hex(path_text(resolve(card))).substr(0, 32) + ".json");
+fs::path note_file(const fs::path& card) {
+  return notes_folder() / (sha256_hex(path_text(resolve(card))).substr(0, 32) + ".json");
 }
 
 }  // namespace tarnvel::request

@@ -57,7 +57,7 @@ std::pair<std::string, std::string> attachment_link(std::string_view stored, std
 /// A failure is one line on standard error.
 void note_human_edit(const fs::path& card, const std::optional<std::string>& block);
 /// Where these notes lie, and the one of a card: {`path`, `at`, `block`}.
-fs::path _notes_folder();
-fs::path _note_file(const fs::path& card);
+fs::path notes_folder();
+fs::path note_file(const fs::path& card);
 
 }  // namespace tarnvel::request

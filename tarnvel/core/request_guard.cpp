@@ -71,18 +71,18 @@ Card guarded_card(const config::Config& cfg, const fs::path& path) {
 }
 
 void drop_old_notes() {
-  for (const std::string& name : list_names(_notes_folder())) {
+  for (const std::string& name : list_names(notes_folder())) {
     std::error_code gone;
-    const auto written = fs::last_write_time(_notes_folder() / name, gone);
+    const auto written = fs::last_write_time(notes_folder() / name, gone);
     if (!gone && fs::file_time_type::clock::now() - written > NOTES_KEPT)
-      fs::remove(_notes_folder() / name, gone);
+      fs::remove(notes_folder() / name, gone);
   }
 }
 
 /// Null without a readable one.
 Value read_note(const fs::path& card) {
   try {
-    const fs::path file = _note_file(card);
+    const fs::path file = note_file(card);
     return is_file(file) ? json_parse(read_bytes(file)) : Value();
   } catch (const Error&) {
     return {};
@@ -126,7 +126,7 @@ class Colleagues {
 
  private:
   std::string git(const std::vector<std::string>& args) const {
-    return identity::_git_output(args, hub_, GIT_TIMEOUT).value_or("");
+    return identity::git_output(args, hub_, GIT_TIMEOUT).value_or("");
   }
 
   Words words_at(std::string_view commit, const std::string& file) const {
@@ -217,7 +217,7 @@ RequestSnapshot snapshot(const fs::path& hub) {
     if (found.empty()) return snap;
     found.shrink_to_fit();
     snap.cards = std::move(found);
-    snap.head = trim(identity::_git_output({"rev-parse", "--verify", "HEAD"}, hub, GIT_TIMEOUT).value_or(""));
+    snap.head = trim(identity::git_output({"rev-parse", "--verify", "HEAD"}, hub, GIT_TIMEOUT).value_or(""));
   } catch (const std::exception& error) {
     swallowed("The request guard could not read the hub", error);
   }

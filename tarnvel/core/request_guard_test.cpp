@@ -106,9 +106,9 @@ TEST_F(RequestGuard, what_a_person_saved_during_the_run_counts) {
   mutate::edit_body(file, TOP + REST);
   EXPECT_EQ(restored(snap), 0u);
 
-  fs::last_write_time(_note_file(file), fs::file_time_type::clock::now() - std::chrono::days(8));
+  fs::last_write_time(note_file(file), fs::file_time_type::clock::now() - std::chrono::days(8));
   snapshot(hub);
-  EXPECT_FALSE(is_file(_note_file(file)));
+  EXPECT_FALSE(is_file(note_file(file)));
 }
 
 TEST_F(RequestGuard, what_a_colleague_wrote_stays_when_it_comes_with_a_pull) {

@@ -22,7 +22,7 @@ struct Verdict {
 
 /// What git prints, trimmed; nothing when it fails.
 std::optional<std::string> git_output(const fs::path& folder, const std::vector<std::string>& args) {
-  const std::optional<std::string> output = identity::_git_output(args, folder, GIT_TIMEOUT);
+  const std::optional<std::string> output = identity::git_output(args, folder, GIT_TIMEOUT);
   return output ? std::optional<std::string>(trim(*output)) : std::nullopt;
 }
 

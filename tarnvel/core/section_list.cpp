@@ -119,7 +119,7 @@ void make_room(std::string& text) {
 void add_entries(std::string& text, const std::vector<Section>& sections) {
   make_room(text);
   if (!text.ends_with('\n')) text += '\n';
-  for (const Section& section : sections) text = config::add_item(text, KEY.front(), _section_entry(section));
+  for (const Section& section : sections) text = config::add_item(text, KEY.front(), section_entry(section));
 }
 
 /// False when there is no such entry.
@@ -192,7 +192,7 @@ std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<
   for (const Section& section : sections) {
     const fs::path tracker = cfg.cards / section.name / config::TRACKER_FILENAME;
     if (!is_file(tracker) && repository::may_change(hub, tracker))
-      write_if_changed(tracker, _tracker_text(section));
+      write_if_changed(tracker, tracker_text(section));
   }
   return added;
 }
@@ -271,12 +271,12 @@ void check_section_name(std::string_view name) {
   if (!packs::is_section_name(name)) throw ValueError(literal(name) + " cannot be the name of a section");
 }
 
-std::string _tracker_text(const Section& section) {
+std::string tracker_text(const Section& section) {
   return fill(TRACKER_TEMPLATE,
               {{"title", title_of(section)}, {"first_step", std::string(trackers::FIRST_STEP)}});
 }
 
-std::string _section_entry(const Section& section) {
+std::string section_entry(const Section& section) {
   std::vector<std::string> aliases;
   for (const std::string& alias : section.aliases) {
     aliases.push_back(yaml_scalar(alias, Place::FLOW, ReadAs::SPELLED));

@@ -40,8 +40,8 @@ void check_section_name(std::string_view name);
 /// A section's tracker as it begins; {title} is to be filled.
 extern const std::string_view TRACKER_TEMPLATE;
 /// The same, filled. A section without a title gets one made of its name.
-std::string _tracker_text(const config::Section& section);
+std::string tracker_text(const config::Section& section);
 /// The three lines of the section's entry in `tarnvel.yml`, behind its dash.
-std::string _section_entry(const config::Section& section);
+std::string section_entry(const config::Section& section);
 
 }  // namespace tarnvel::scaffold

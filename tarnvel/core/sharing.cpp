@@ -18,7 +18,7 @@ constexpr double TIMEOUT = 30;  // seconds
 /// What git prints. It writes nothing meanwhile, not even its index, which an agent may need just now.
 std::optional<std::string> ask(const fs::path& hub, std::vector<std::string> args) {
   args.insert(args.begin(), {"--no-optional-locks", "-c", "core.quotePath=false"});
-  return identity::_git_output(args, hub, TIMEOUT);
+  return identity::git_output(args, hub, TIMEOUT);
 }
 
 std::string one_answer(const fs::path& hub, const std::vector<std::string>& args) {

@@ -188,7 +188,7 @@ class Listing {
   }
 
   void add_root(const DirRoot& root) {
-    for (const std::string& name : _files_below(root.root, _is_shown, _is_document, MOST_FILES_PER_ROOT)) {
+    for (const std::string& name : files_below(root.root, is_shown, is_document, MOST_FILES_PER_ROOT)) {
       add(root.root / name, _kind_of(name), root.note);
     }
   }
@@ -352,19 +352,19 @@ std::string _kind_of(std::string_view file_name) {
   return row ? std::string(row->kind) : "other";
 }
 
-bool _is_document(std::string_view file_name) {
+bool is_document(std::string_view file_name) {
   const KindRow* row = kind_row(file_name);
   return row && row->document;
 }
 
-bool _is_shown(std::string_view name) {
+bool is_shown(std::string_view name) {
   constexpr std::string_view HIDDEN[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
   return !name.starts_with('.') && !contains(HIDDEN, name);
 }
 
-std::vector<std::string> _files_below(const fs::path& folder,
-                                      const std::function<bool(const std::string&)>& enter,
-                                      const std::function<bool(const std::string&)>& take, std::size_t most) {
+std::vector<std::string> files_below(const fs::path& folder,
+                                     const std::function<bool(const std::string&)>& enter,
+                                     const std::function<bool(const std::string&)>& take, std::size_t most) {
   std::vector<std::string> files;
   collect_files(folder, "", enter, take, most, files);
   return files;

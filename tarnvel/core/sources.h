@@ -82,15 +82,15 @@ std::map<std::string, fs::path> roots(const config::Config& cfg);
 /// markdown, text, pdf, word, sheet, slides, image, data or other, by the name's extension.
 std::string _kind_of(std::string_view file_name);
 /// Whether people read it as a document: a file of the kinds markdown to slides.
-bool _is_document(std::string_view file_name);
+bool is_document(std::string_view file_name);
 /// Whether people are shown what has that name: no hidden file, no folder of tools.
-bool _is_shown(std::string_view name);
+bool is_shown(std::string_view name);
 
 /// Regular files below a folder, relative to it, in natural order; links are not followed. `enter` and
 /// `take` decide by the name of a folder or file. Stops after `most` files.
-std::vector<std::string> _files_below(const fs::path& folder,
-                                      const std::function<bool(const std::string&)>& enter,
-                                      const std::function<bool(const std::string&)>& take,
-                                      std::size_t most = SIZE_MAX);
+std::vector<std::string> files_below(const fs::path& folder,
+                                     const std::function<bool(const std::string&)>& enter,
+                                     const std::function<bool(const std::string&)>& take,
+                                     std::size_t most = SIZE_MAX);
 
 }  // namespace tarnvel::sources

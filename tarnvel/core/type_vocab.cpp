@@ -12,8 +12,8 @@ namespace tarnvel::type_vocab {
 namespace {
 
 using cards::CardRecord;
-using labels::_find_name;
-using labels::_same_name;
+using labels::find_name;
+using labels::same_name;
 using Names = std::vector<std::string>;
 
 constexpr const char* KEY = "task_types";
@@ -38,7 +38,7 @@ Names clean_list(const Names& names) {
   Names cleaned;
   for (const std::string& name : names) {
     std::string type = clean(name);
-    if (_find_name(cleaned, type) == cleaned.end()) cleaned.push_back(std::move(type));
+    if (find_name(cleaned, type) == cleaned.end()) cleaned.push_back(std::move(type));
   }
   return cleaned;
 }
@@ -48,7 +48,7 @@ Names clean_list(const Names& names) {
 std::string with_types(const std::string& text, const Names& types) {
   std::string fault;
   try {
-    std::string changed = config::splice_block(text, labels::_list_block(BLOCK_HEADER, types), KEY);
+    std::string changed = config::splice_block(text, labels::list_block(BLOCK_HEADER, types), KEY);
     const Value read = yaml_load(changed).get(KEY);
     if (changed == text || read == Value(types)) return changed;
     fault = "rendered " + literal(read) + " ≠ " + literal(types);
@@ -94,16 +94,14 @@ bool issue_line(std::string_view line) {
   return text.size() < line.size() && text.starts_with("issueType:");
 }
 
-std::string card_type_value(std::string_view fm) {
-  return trimmed_text(mutate::_card_value(fm, "issueType"));
-}
+std::string card_type_value(std::string_view fm) { return trimmed_text(mutate::card_value(fm, "issueType")); }
 
 /// The front matter with another type on the card's own `issueType` line; nothing when it is not `old_type`,
 /// or not safe to change.
 std::optional<std::string> rewrite_card_type(std::string_view fm, const std::string& old_type,
                                              const std::string& new_type) {
   const auto at = key_span(fm, {"card", "issueType"});
-  if (!at || !_same_name(card_type_value(fm), old_type)) return std::nullopt;
+  if (!at || !same_name(card_type_value(fm), old_type)) return std::nullopt;
   // An earlier line of that name belongs to something else: such a card is left to people.
   if (std::ranges::any_of(lines_lf(fm.substr(0, at->line)), issue_line)) return std::nullopt;
 
@@ -119,7 +117,7 @@ std::optional<std::string> rewrite_card_type(std::string_view fm, const std::str
   changed += fm.substr(at->end);
 
   // An alias elsewhere may have meant the old value.
-  const auto keys = mutate::_load_front_matter(changed);
+  const auto keys = mutate::load_front_matter(changed);
   if (!keys || text_form(keys->get("card").get("issueType")) != new_type) return std::nullopt;
   return changed;
 }
@@ -127,10 +125,10 @@ std::optional<std::string> rewrite_card_type(std::string_view fm, const std::str
 Names rewrite_all(const cards::Sections& sections, const std::string& old_type, const std::string& new_type,
                   std::string_view log) {
   const auto has_type = [&](const CardRecord& card) {
-    return !card.node && _same_name(card.issueType, old_type);
+    return !card.node && same_name(card.issueType, old_type);
   };
   const auto change = [&](std::string_view fm) { return rewrite_card_type(fm, old_type, new_type); };
-  return labels::_edit_cards(sections, has_type, change, log);
+  return labels::edit_cards(sections, has_type, change, log);
 }
 
 std::string log_text(std::string_view what, const std::string& from, const std::string& to,
@@ -142,8 +140,8 @@ std::string log_text(std::string_view what, const std::string& from, const std::
 /// The listed type that a person chose for the cards of a removed one.
 std::string target_type(const Names& others, std::string_view removed, std::string_view migrate_to) {
   const std::string type = clean(migrate_to);
-  const auto target = _find_name(others, type);
-  if (target != others.end() && !_same_name(type, removed)) return *target;
+  const auto target = find_name(others, type);
+  if (target != others.end() && !same_name(type, removed)) return *target;
   throw TypeVocabError(400, "migrate_to must name ANOTHER listed task type (got " + literal(migrate_to) + ")",
                        {{"types", others}});
 }
@@ -159,7 +157,7 @@ Map type_usage(const fs::path& hub, const config::Config* cfg) {
 std::int64_t cards_of_type(const Map& usage, std::string_view type) {
   std::int64_t cards = 0;
   for (const auto& [used, count] : usage) {
-    if (_same_name(used, type)) cards += count.integer();
+    if (same_name(used, type)) cards += count.integer();
   }
   return cards;
 }
@@ -175,7 +173,7 @@ TaskTypeModel task_types_model(const fs::path& hub) {
   const config::Config cfg = config::load_config(hub);
   TaskTypeModel model{listed_types(cfg), cfg.task_type_default, type_usage(hub, &cfg), {}};
   for (const auto& [type, count] : model.usage) {
-    if (_find_name(model.types, type) == model.types.end()) model.unlisted.push_back(type);
+    if (find_name(model.types, type) == model.types.end()) model.unlisted.push_back(type);
   }
   std::ranges::stable_sort(model.unlisted, {}, lower);
   return model;
@@ -198,8 +196,8 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
 TaskTypeChange add_type(const fs::path& hub, std::string_view name) {
   std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
-  Names types = listed_types(labels::_load_to_change(hub, KEY));
-  if (_find_name(types, type) != types.end()) return {false, types, {}};
+  Names types = listed_types(labels::load_to_change(hub, KEY));
+  if (find_name(types, type) != types.end()) return {false, types, {}};
   types.push_back(std::move(type));
   return write_task_types(hub, types);
 }
@@ -208,19 +206,19 @@ TaskTypeChange rename_type(const fs::path& hub, std::string_view old_name, std::
                            std::string_view actor, std::string_view surface) {
   const std::string old_type = clean(old_name), new_type = clean(new_name);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = labels::_load_to_change(hub, KEY);
+  const config::Config cfg = labels::load_to_change(hub, KEY);
   const Names listed = listed_types(cfg);
   Names types = listed;
   if (old_type == new_type) return {false, types, Names()};
-  if (_find_name(types, old_type) == types.end()) {
+  if (find_name(types, old_type) == types.end()) {
     throw TypeVocabError(404, "task type '" + old_type + "' is not in the project list");
   }
-  if (!_same_name(old_type, new_type) && _find_name(types, new_type) != types.end()) {
+  if (!same_name(old_type, new_type) && find_name(types, new_type) != types.end()) {
     throw TypeVocabError(
         409, "task type '" + new_type + "' already exists — pick another name or remove one first");
   }
   for (std::string& type : types) {
-    if (_same_name(type, old_type)) type = new_type;
+    if (same_name(type, old_type)) type = new_type;
   }
   const bool list_changes = types != listed;
   if (list_changes) require_writable(hub, types);
@@ -238,9 +236,9 @@ TaskTypeChange remove_type(const fs::path& hub, std::string_view name, std::stri
                            std::string_view actor, std::string_view surface) {
   const std::string type = clean(name);
   const std::lock_guard lock(config::config_lock(hub));
-  const config::Config cfg = labels::_load_to_change(hub, KEY);
+  const config::Config cfg = labels::load_to_change(hub, KEY);
   Names others = listed_types(cfg);
-  const auto listed = _find_name(others, type);
+  const auto listed = find_name(others, type);
   if (listed == others.end()) return {false, others, Names()};
   const std::string removed = *listed;
   if (removed == others.front()) {

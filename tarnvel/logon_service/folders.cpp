@@ -15,7 +15,7 @@ std::string host_platform() {
 
 }  // namespace
 
-std::optional<fs::path> _installed_dir() {
+std::optional<fs::path> installed_dir() {
   const std::string local_data = env("LOCALAPPDATA");
   if (local_data.empty()) return std::nullopt;
   return fs::path(local_data) / "tarnvel-runner";
@@ -24,7 +24,7 @@ std::optional<fs::path> _installed_dir() {
 fs::path config_dir() { return registry::registry_folder(); }
 
 fs::path runner_dir() {
-  const std::optional<fs::path> installed = _installed_dir();
+  const std::optional<fs::path> installed = installed_dir();
   return installed && is_inside(own_program(), *installed) ? *installed : config_dir();
 }
 

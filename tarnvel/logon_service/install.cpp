@@ -43,7 +43,7 @@ Lines install_on_windows(const Launch& launch) {
   write_text(document,
              "\xFF\xFE" + to_utf16_bytes(render_task_xml(launch, _win_user_id(), runner_dir().string())));
   _run({"schtasks", "/End", "/TN", TASK_NAME});
-  const Lines ended = {_end_app(), _end_runner_child()};
+  const Lines ended = {end_app(), _end_runner_child()};
   require("schtasks /Create", {"schtasks", "/Create", "/TN", TASK_NAME, "/XML", document.string(), "/F"});
 
   Lines lines = ended;
@@ -61,10 +61,10 @@ Lines install_on_windows(const Launch& launch) {
 Lines install_on_macos(const Launch& launch, const Environment& captured) {
   const std::string plist = _plist_path().string();
   write_document(plist, render_plist(launch, runner_dir().string(), captured, log_dir().string()));
-  _run({"launchctl", "bootout", _gui_domain(), plist});
-  const std::string ended = _end_app();
-  require("launchctl bootstrap", {"launchctl", "bootstrap", _gui_domain(), plist});
-  _run({"launchctl", "kickstart", _gui_domain() + "/" + LAUNCHD_LABEL});
+  _run({"launchctl", "bootout", gui_domain(), plist});
+  const std::string ended = end_app();
+  require("launchctl bootstrap", {"launchctl", "bootstrap", gui_domain(), plist});
+  _run({"launchctl", "kickstart", gui_domain() + "/" + LAUNCHD_LABEL});
   return {
       fmt::format("✔ launch agent {} installed ({}) — starts at login, restarts after a crash — running now",
                   LAUNCHD_LABEL, plist),
@@ -76,7 +76,7 @@ Lines install_on_linux(const Launch& launch, const Environment& captured) {
   write_document(unit, render_unit(launch, runner_dir().string(), captured));
   require("systemctl --user daemon-reload", {"systemctl", "--user", "daemon-reload"});
   _run({"systemctl", "--user", "stop", SYSTEMD_UNIT});
-  const std::string ended = _end_app();
+  const std::string ended = end_app();
   require("systemctl --user enable --now", {"systemctl", "--user", "enable", "--now", SYSTEMD_UNIT});
 
   const bool lingers = _run({"loginctl", "enable-linger", _user()}).code == 0;
@@ -107,7 +107,7 @@ std::string uninstall_on_windows() {
 }
 
 std::string uninstall_on_macos() {
-  const bool unloaded = _run({"launchctl", "bootout", _gui_domain(), _plist_path().string()}).code == 0;
+  const bool unloaded = _run({"launchctl", "bootout", gui_domain(), _plist_path().string()}).code == 0;
   const bool existed = remove_file(_plist_path());
   return existed || unloaded ? fmt::format("✔ launch agent {} removed", LAUNCHD_LABEL)
                              : fmt::format("· no launch agent {} to remove", LAUNCHD_LABEL);

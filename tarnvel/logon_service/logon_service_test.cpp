@@ -211,17 +211,18 @@ TEST_F(Machine, starts_the_service_once_the_app_that_ran_has_ended) {
   tool("systemctl", "");
   tool("kill", "kill \"$@\"");
   std::optional<Child> app;
-  HttpServer door(0, [&](HttpExchange& request) {
+  HttpServer server(0, [&](HttpExchange& request) {
     append_line(folder / "ran", request.target() + " " + request.header("X-Tarnvel-Token"));
     app->close_input();
     request.reply(200, {}, "");
   });
-  door.start();
+  server.start();
   for (const bool answers : {true, false}) {
     app.emplace(std::vector<std::string>{"sh", "-c", "read line"});
     const std::string pid = std::to_string(app->pid());
-    folder.write("runner/app.json",
-                 json_line(Map{{"port", door.port()}, {"pid", app->pid()}, {"token", answers ? "key" : ""}}));
+    folder.write(
+        "runner/app.json",
+        json_line(Map{{"port", server.port()}, {"pid", app->pid()}, {"token", answers ? "key" : ""}}));
     EXPECT_THAT(install_task(), HasSubstr("— running now\n  runner process " + pid + " ended\n"));
     EXPECT_THAT(folder.read("ran"), HasSubstr("systemctl --user stop tarnvel-runner.service\n" +
                                               (answers ? "/api/quit key" : "kill " + pid) +

@@ -32,7 +32,7 @@ void ask_task_scheduler(TaskStatus& status) {
 }
 
 void ask_launchd(TaskStatus& status) {
-  const ToolResult result = _run({"launchctl", "print", _gui_domain() + "/" + LAUNCHD_LABEL});
+  const ToolResult result = _run({"launchctl", "print", gui_domain() + "/" + LAUNCHD_LABEL});
   if (result.code != 0) return;
 
   const auto found = [&](std::string_view expression) {

@@ -7,10 +7,10 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/local_door.h"
 #include "tarnvel/logon_service.h"
 #include "tarnvel/logon_service/host.h"
 #include "tarnvel/logon_service/tools.h"
+#include "tarnvel/loopback.h"
 
 namespace tarnvel::logon_service {
 
@@ -96,7 +96,7 @@ std::string ended_line(const std::vector<std::string>& pids) {
 
 std::vector<fs::path> _lock_dirs() {
   std::vector<fs::path> candidates = {runner_dir(), config_dir()};
-  if (const auto installed = _installed_dir()) candidates.push_back(*installed);
+  if (const auto installed = installed_dir()) candidates.push_back(*installed);
 
   std::vector<fs::path> folders;
   std::vector<std::string> keys;
@@ -154,13 +154,13 @@ std::string _end_runner_child() {
   return ended_line(ended);
 }
 
-std::string _end_app() {
-  const std::optional<local_door::Record> app = local_door::read_record(app_file());
+std::string end_app() {
+  const std::optional<loopback::Record> app = loopback::read_record(app_file());
   if (!app || _stub_dir()) return "";
   const std::string pid = std::to_string(app->pid);
   // The id in a record that was left behind may be anybody's by now.
   const bool is_app = pid_is_from(app->pid, app_file());
-  if (!local_door::post(*app, "api/quit", {}, ANSWER_SECONDS) && !(is_app && end_process(pid))) return "";
+  if (!loopback::post(*app, "api/quit", {}, ANSWER_SECONDS) && !(is_app && end_process(pid))) return "";
   if (!has_ended(app->pid)) throw RuntimeError("the running app (pid " + pid + ") does not end");
   return ended_line({pid});
 }

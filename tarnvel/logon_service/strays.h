@@ -12,7 +12,7 @@
 namespace tarnvel::logon_service {
 
 /// The folder of a runner that is installed for one user of Windows; it need not exist.
-std::optional<fs::path> _installed_dir();
+std::optional<fs::path> installed_dir();
 
 /// The existing folders in which a runner may keep its lock file.
 std::vector<fs::path> _lock_dirs();
@@ -29,6 +29,6 @@ std::vector<std::int64_t> _stray_runner_pids();
 std::string _end_runner_child();
 /// The same of the running app and its runners, which it ends in order. `RuntimeError` when it does not end;
 /// does nothing in stub mode.
-std::string _end_app();
+std::string end_app();
 
 }  // namespace tarnvel::logon_service

@@ -66,6 +66,6 @@ std::string _win_user_id() {
 
 std::string _uid() { return std::to_string(host::user_number().value_or(501)); }
 
-std::string _gui_domain() { return "gui/" + _uid(); }
+std::string gui_domain() { return "gui/" + _uid(); }
 
 }  // namespace tarnvel::logon_service

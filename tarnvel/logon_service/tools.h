@@ -29,6 +29,6 @@ std::string _user();
 std::string _win_user_id();
 std::string _uid();
 /// The user's domain of launchd: `gui/501`.
-std::string _gui_domain();
+std::string gui_domain();
 
 }  // namespace tarnvel::logon_service

@@ -210,7 +210,7 @@ TEST_F(MacTray, has_one_window_that_is_only_ever_hidden) {
 }
 
 TEST_F(MacTray, check_passes_when_the_page_reports) {
-  const std::string url = local_door::address(options.port);
+  const std::string url = loopback::address(options.port);
   cocoa->while_running = [&] {
     http_request("GET", url + "api/state", {{"X-Tarnvel-Window", "page"}});
     run_until_stopped();

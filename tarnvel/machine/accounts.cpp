@@ -99,7 +99,7 @@ bool remove_pairing(std::string_view key) {
   bool known = false;
   store::edit(PAIRINGS, List(),
               [&](Value& content) { known = std::erase_if(content.make_list(), has("key", key)) > 0; });
-  if (known) remove_tree(_state_file(key));
+  if (known) remove_tree(state_file(key));
   return known;
 }
 

@@ -125,7 +125,7 @@ std::optional<std::string> meet_person(std::string_view id, std::string_view han
   return accepted_as;
 }
 
-bool _take_request(std::string_view nonce, std::string_view job) {
+bool take_request(std::string_view nonce, std::string_view job) {
   // Longer than a request is good for, also when the clock is set back a little.
   constexpr std::int64_t KEPT_FOR = std::int64_t{2} * 86400;
   const std::int64_t now = wall_now().time_since_epoch() / std::chrono::seconds(1);
@@ -143,7 +143,7 @@ bool _take_request(std::string_view nonce, std::string_view job) {
   return is_its;
 }
 
-void _spend_request(std::string_view job) {
+void spend_request(std::string_view job) {
   store::edit(REQUESTS, Map(), [&](Value& requests) {
     for (const auto& [nonce, entry] : Map(requests.map())) {
       if (entry.get("job").text() == job) requests[nonce]["spent"] = true;

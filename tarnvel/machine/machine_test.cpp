@@ -73,10 +73,10 @@ TEST_F(Machine, a_cloud_that_is_paired_again_keeps_its_place_and_key) {
     EXPECT_EQ(fs::status(folder / "pairings.json").permissions() & ~fs::perms::owner_all, fs::perms::none);
   }
 
-  write_text(_state_file("acme-ltd"), "{}");
+  write_text(state_file("acme-ltd"), "{}");
   EXPECT_TRUE(remove_pairing("acme-ltd"));
   EXPECT_FALSE(remove_pairing("acme-ltd"));
-  EXPECT_FALSE(is_file(_state_file("acme-ltd")));
+  EXPECT_FALSE(is_file(state_file("acme-ltd")));
 }
 
 TEST_F(Machine, accounts_that_are_paired_at_once_are_all_kept) {
@@ -87,9 +87,9 @@ TEST_F(Machine, accounts_that_are_paired_at_once_are_all_kept) {
 
 TEST_F(Machine, the_status_tells_who_lives_and_holds_no_token) {
   pair("a", "https://a.example");
-  write_text(_state_file("a"), json_line(Map{{"org", "a"}, {"live", false}, {"pid", own_pid()}}));
-  write_text(_state_file("b"), R"({"org": "b", "live": true, "pid": 0})");
-  write_text(_state_file("c"), "{");
+  write_text(state_file("a"), json_line(Map{{"org", "a"}, {"live", false}, {"pid", own_pid()}}));
+  write_text(state_file("b"), R"({"org": "b", "live": true, "pid": 0})");
+  write_text(state_file("c"), "{");
   const Value report = status_report();
   ASSERT_EQ(report.get("states").list().size(), 2u);
   EXPECT_TRUE(report.get("states").list()[0].get("live").boolean());
@@ -185,12 +185,12 @@ TEST_F(Machine, accepts_single_keys_of_a_person) {
 }
 
 TEST_F(Machine, a_signed_request_belongs_to_one_job_until_that_is_done) {
-  EXPECT_TRUE(_take_request("n1", "job 1"));
-  EXPECT_TRUE(_take_request("n1", "job 1"));
-  EXPECT_FALSE(_take_request("n1", "job 2"));
-  _spend_request("job 1");
-  EXPECT_FALSE(_take_request("n1", "job 1"));
-  EXPECT_TRUE(_take_request("n2", "job 2"));
+  EXPECT_TRUE(take_request("n1", "job 1"));
+  EXPECT_TRUE(take_request("n1", "job 1"));
+  EXPECT_FALSE(take_request("n1", "job 2"));
+  spend_request("job 1");
+  EXPECT_FALSE(take_request("n1", "job 1"));
+  EXPECT_TRUE(take_request("n2", "job 2"));
 }
 
 TEST_F(Machine, hub_names_are_replaced_account_by_account) {

@@ -67,14 +67,14 @@ fs::path _paused_flag() { return own_path("paused"); }
 fs::path _kill_flag() { return own_path("kill"); }
 fs::path _inventory_cache() { return own_path(INVENTORY); }
 fs::path _audit_root() { return own_path("ledger"); }
-fs::path _state_file(std::string_view key) { return own_path("state-" + safe_name(key) + ".json"); }
-fs::path _pid_file(std::string_view key) { return own_path("runner-" + safe_name(key) + ".lock"); }
-fs::path _outbox_file(std::string_view key) { return own_path("outbox-" + safe_name(key) + ".json"); }
-fs::path _clones_folder(std::string_view key) { return own_path(fs::path("runner-hubs") / safe_name(key)); }
+fs::path state_file(std::string_view key) { return own_path("state-" + safe_name(key) + ".json"); }
+fs::path runner_pid_file(std::string_view key) { return own_path("runner-" + safe_name(key) + ".lock"); }
+fs::path outbox_file(std::string_view key) { return own_path("outbox-" + safe_name(key) + ".json"); }
+fs::path clones_folder(std::string_view key) { return own_path(fs::path("runner-hubs") / safe_name(key)); }
 
-std::int64_t _take_account(std::string_view key) {
+std::int64_t take_account(std::string_view key) {
   const FileLock held = store::lock();
-  const fs::path file = _pid_file(key);
+  const fs::path file = runner_pid_file(key);
   const std::int64_t holder = is_file(file) ? parse_int(read_bytes(file)).value_or(0) : 0;
   if (holder != own_pid() && pid_is_from(holder, file)) return holder;
   write_private(file, std::to_string(own_pid()) + "\n");

@@ -159,7 +159,7 @@ bool comes(const Event& event) {
 
 }  // namespace
 
-const fs::path& _program() {
+const fs::path& this_program() {
   static const fs::path program = own_program();
   return program;
 }
@@ -168,7 +168,7 @@ namespace {
 
 /// Where folders cannot be exchanged at once, an update that is killed leaves the program beside its place.
 void restore_program() {
-  const fs::path root = _program().parent_path().parent_path();
+  const fs::path root = this_program().parent_path().parent_path();
   if (is_dir(root)) return;
   try {
     const FileLock no_update_runs(logon_service::runner_dir() / "update.lock", 0);
@@ -182,7 +182,7 @@ void restore_program() {
 
 std::vector<ChildSpec> _child_specs(const std::vector<Pairing>& pairings, bool quiet) {
   restore_program();
-  const std::string program = _program().string();
+  const std::string program = this_program().string();
   if (pairings.empty() && !quiet)
     std::cout << "· no account is paired yet — see `dovrask help runner connect`" << std::endl;
   std::vector<ChildSpec> specs;

@@ -3,7 +3,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 #include "tarnvel/playbooks/texts.h"
 
 namespace tarnvel::playbooks {
@@ -39,7 +39,7 @@ std::string skill_rows(const Config& cfg) {
 }  // namespace
 
 std::string render_agents_md(const Config& cfg) {
-  const std::string review = _status_name(cfg, "totest"), active = _status_name(cfg, "inprog");
+  const std::string review = status_name(cfg, "totest"), active = status_name(cfg, "inprog");
   return fill(AGENTS_MD,
               {{"marker", agents_md_marker(cfg.project_id)},
                {"pid", cfg.project_id},
@@ -47,7 +47,7 @@ std::string render_agents_md(const Config& cfg) {
                {"ident", identification(cfg)},
                {"sections", _sections_line(cfg)},
                {"install", INSTALL_COMMAND},
-               {"closed", _status_name(cfg, "done")},
+               {"closed", status_name(cfg, "done")},
                {"ends", review.empty() ? "leaves the status as it is" : "ends at **" + review + "**"},
                {"starts", active.empty() ? "" : "flips it to " + active + ", "},
                {"active", active.empty() ? "" : active + ", "},
@@ -57,16 +57,16 @@ std::string render_agents_md(const Config& cfg) {
 }
 
 std::string agents_md_state(const fs::path& hub, std::string_view pid) {
-  const auto text = _generated_text(agents_md_path(hub));
+  const auto text = generated_text(agents_md_path(hub));
   if (!text) return "missing";
-  const auto marker = _agents_md_marker_of(*text);
+  const auto marker = agents_md_marker_of(*text);
   return marker && marker->project == pid ? "generated" : "hand-written";
 }
 
 std::optional<fs::path> write_agents_md(const Config& cfg) {
   const fs::path file = agents_md_path(cfg.root);
-  if (const auto text = _generated_text(file)) {
-    const auto marker = _agents_md_marker_of(*text);
+  if (const auto text = generated_text(file)) {
+    const auto marker = agents_md_marker_of(*text);
     if (!marker || marker->project != cfg.project_id) return std::nullopt;
     if (marker->version > AGENTS_MD_VERSION) return file;
   }

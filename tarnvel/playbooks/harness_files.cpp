@@ -7,7 +7,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/mcp_stdio.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -131,7 +131,7 @@ std::optional<fs::path> merge_settings(const Config& cfg) {
   return path;
 }
 
-fs::path mcp_json_path(const fs::path& hub) { return _base_folder(hub) / ".mcp.json"; }
+fs::path mcp_json_path(const fs::path& hub) { return base_folder(hub) / ".mcp.json"; }
 
 std::string mcp_json_state(const fs::path& hub, std::string_view pid) {
   return mcp_json_word(PeopleJson(mcp_json_path(hub)), pid);

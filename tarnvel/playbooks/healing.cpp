@@ -1,6 +1,6 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -24,7 +24,7 @@ std::vector<std::string> generated_files(const fs::path& hub, const fs::path& ba
 std::vector<std::string> modified_files(const std::vector<std::string>& among, const fs::path& base) {
   std::vector<std::string> args = {"status", "--porcelain", "--untracked-files=no", "--"};
   args.insert(args.end(), among.begin(), among.end());
-  const std::string status = identity::_git_output(args, base, NO_TIMEOUT).value_or("");
+  const std::string status = identity::git_output(args, base, NO_TIMEOUT).value_or("");
   std::vector<std::string> files;
   for (const std::string_view line : lines_any(status)) {
     if (line.size() > 3 && trim(line.substr(0, 2)) == "M") files.emplace_back(trim(line.substr(3)));
@@ -49,17 +49,17 @@ std::string version_neutral(std::string text) {
 }  // namespace
 
 Healing heal_version_only_diffs(const fs::path& hub, std::string_view pid) {
-  const fs::path base = _base_folder(hub);
+  const fs::path base = base_folder(hub);
   Healing result;
   for (const std::string& name : modified_files(generated_files(hub, base, pid), base)) {
     const fs::path file = base / name;
-    const auto text = _generated_text(file);
+    const auto text = generated_text(file);
     if (!text) continue;
-    const auto committed = identity::_git_output({"show", "HEAD:" + name}, base, NO_TIMEOUT);
+    const auto committed = identity::git_output({"show", "HEAD:" + name}, base, NO_TIMEOUT);
     const bool only_version = committed && is_own(*text, pid) &&
                               version_neutral(*text) == version_neutral(decode_lossy(*committed));
     const bool restored =
-        only_version && identity::_git_output({"checkout", "HEAD", "--", name}, base, NO_TIMEOUT);
+        only_version && identity::git_output({"checkout", "HEAD", "--", name}, base, NO_TIMEOUT);
     (restored ? result.restored : result.kept).push_back(file);
   }
   return result;

@@ -7,7 +7,7 @@
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/sharing.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -48,11 +48,11 @@ std::string evidence_line(const Config& cfg) {
 /// when the stage is nowhere.
 std::string status_by_type(const Config& cfg, std::string_view stage) {
   const auto shown = [](const std::string& name) { return name.empty() ? "unchanged" : code_span(name); };
-  const std::string usual = _status_name(cfg, stage);
+  const std::string usual = status_name(cfg, stage);
   std::string text = shown(usual);
   bool any = !usual.empty();
   for (const packs::PackCardType& type : work_types(cfg)) {
-    const std::string name = _status_name(cfg, stage, type.id);
+    const std::string name = status_name(cfg, stage, type.id);
     if (name != usual) text += "; " + shown(name) + " on a card of type " + code_span(type.id);
     any = any || !name.empty();
   }
@@ -83,11 +83,11 @@ std::vector<config::CodeRepo> repos_around(const Config& cfg) {
 
 }  // namespace
 
-std::string _status_name(const Config& cfg, std::string_view stage, std::string_view type) {
+std::string status_name(const Config& cfg, std::string_view stage, std::string_view type) {
   return config::first_status(cfg.status_table_for(type), stage);
 }
 
-Fields _hub_words(const Config& cfg) {
+Fields hub_words(const Config& cfg) {
   const std::vector<std::string> own = sharing::own_paths(cfg);
   std::vector<std::string> around, not_own;
   for (const config::CodeRepo& repo : repos_around(cfg)) around.push_back(repo.id);
@@ -111,7 +111,7 @@ Fields _hub_words(const Config& cfg) {
           {"evidence", evidence_line(cfg)},
           {"kinds", join(change_class::kinds_of(&cfg), ", ")},
           {"ready", status_by_type(cfg, "todo")},
-          {"review", _status_name(cfg, "totest")},
+          {"review", status_name(cfg, "totest")},
           {"handover", status_by_type(cfg, "totest")},
           {"rework", statuses_in(cfg, {"revise"})},
           {"closed", statuses_in(cfg, {"done"})},

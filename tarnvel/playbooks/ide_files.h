@@ -39,7 +39,7 @@ std::string render_folder_project(const fs::path& root, const std::vector<std::s
 /// The .NET projects of a repository: those that its own solution lists, else those near its top.
 std::vector<fs::path> _find_projects(const fs::path& repo_path);
 /// The type GUID of a project file, by its extension; "" for other files.
-std::string_view _sln_project_type(const fs::path& file);
+std::string_view sln_project_type(const fs::path& file);
 /// A project file as seen from the hub, with backslashes and with slashes; absolute across drives.
 std::pair<std::string, std::string> _sln_ref(const std::string& project_file, const std::string& hub,
                                              Style style = HOST_STYLE);
@@ -53,14 +53,14 @@ ProjectFiles render_idea_project(const fs::path& hub, const std::vector<Workspac
 /// A name that is safe in file names and URLs.
 std::string _idea_module_name(std::string_view name);
 /// `name`, or `name` with "-2", "-3", …: the first that is not in `taken`, where it is added.
-std::string _free_name(const std::string& name, std::vector<std::string>& taken);
+std::string free_name(const std::string& name, std::vector<std::string>& taken);
 
 /// Writes the file that the IDE is to open, when it differs; true then. `ValueError` when a link leads it out
 /// of the repository: the IDE would open something else.
-bool _write_main_file(const fs::path& file, std::string_view text);
+bool write_main_file(const fs::path& file, std::string_view text);
 /// Writes those files of a hub's folder that differ and deletes its other files with that ending. True when
 /// there was anything to do.
-bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending);
+bool write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending);
 
 // ---- Git
 

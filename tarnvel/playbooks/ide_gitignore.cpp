@@ -5,7 +5,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/ide_files.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 

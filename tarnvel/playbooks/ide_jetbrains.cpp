@@ -49,7 +49,7 @@ ProjectFiles render_idea_project(const fs::path& hub, const std::vector<Workspac
   std::vector<std::string> names;
   std::string modules;
   for (const WorkspaceFolder& folder : folders) {
-    const std::string name = _free_name(_idea_module_name(folder.name), names);
+    const std::string name = free_name(_idea_module_name(folder.name), names);
     // For module files in `.idea` this is the project's folder.
     const std::string url =
         files.empty() ? "file://$MODULE_DIR$" : "file://" + resolve(folder.path).generic_string();
@@ -66,8 +66,8 @@ WorkspaceOutcome open_in_jetbrains(const Config& cfg, const CodeRepos& repos, st
   WorkspaceOutcome outcome = workspace_file(cfg, repos);
   outcome.path = resolve(cfg.root);
   _ensure_workspace_ignored(outcome.path, ".idea/");
-  outcome.changed = _write_project_files(outcome.path / ".idea",
-                                         render_idea_project(outcome.path, outcome.folders, kind), ".iml");
+  outcome.changed = write_project_files(outcome.path / ".idea",
+                                        render_idea_project(outcome.path, outcome.folders, kind), ".iml");
   return outcome;
 }
 

@@ -23,7 +23,7 @@ constexpr std::array<ProjectType, 3> SLN_PROJECT_TYPES = {{
     {".fsproj", "{6EC3EE1D-3C4E-46DD-8F32-0CC8E7565705}"},
 }};
 
-bool is_project(const fs::path& file) { return !_sln_project_type(file).empty(); }
+bool is_project(const fs::path& file) { return !sln_project_type(file).empty(); }
 
 /// The .NET projects that a solution lists and that are there, in its order.
 std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
@@ -66,7 +66,7 @@ void sort_paths(std::vector<fs::path>& paths) {
 
 }  // namespace
 
-std::string_view _sln_project_type(const fs::path& file) {
+std::string_view sln_project_type(const fs::path& file) {
   const auto type =
       std::ranges::find(SLN_PROJECT_TYPES, suffix(file.filename().string()), &ProjectType::suffix);
   return type == SLN_PROJECT_TYPES.end() ? "" : type->guid;

@@ -71,9 +71,9 @@ class Renderer {
 
   /// Shows a folder through a project that is never built.
   void folder_project(const WorkspaceFolder& folder, const std::vector<std::string>& extra_skip = {}) {
-    const std::string file = _free_name(_idea_module_name(folder.name), wrapper_names_) + ".csproj";
+    const std::string file = free_name(_idea_module_name(folder.name), wrapper_names_) + ".csproj";
     const std::string guid = made_guid(std::string(SLN_WRAPPER_DIR) + "/" + file);
-    add_project(_sln_project_type(file), folder.name, std::string(SLN_WRAPPER_DIR) + "\\" + file, guid);
+    add_project(sln_project_type(file), folder.name, std::string(SLN_WRAPPER_DIR) + "\\" + file, guid);
     add_configurations(guid, {"ActiveCfg"});
     wrappers_.emplace_back(file, render_folder_project(folder.path, extra_skip));
   }
@@ -84,7 +84,7 @@ class Renderer {
     for (const fs::path& file : project_files) {
       const auto [path, rel_key] = _sln_ref(file.string(), hub_);
       const std::string guid = sln_guid_of(file, rel_key);
-      add_project(_sln_project_type(file), file.stem().string(), path, guid);
+      add_project(sln_project_type(file), file.stem().string(), path, guid);
       add_configurations(guid, {"ActiveCfg", "Build.0"});
       nesting_ += "\t\t" + guid + " = " + folder_guid + "\n";
     }
@@ -159,8 +159,8 @@ WorkspaceOutcome write_sln_file(const Config& cfg, const CodeRepos& repos) {
   }
   const Solution solution = render_sln(hub, outcome.folders);
   // The solution comes last: it never names a wrapper that is not there.
-  outcome.changed = _write_project_files(hub / SLN_WRAPPER_DIR, solution.wrappers, ".csproj");
-  outcome.changed |= _write_main_file(outcome.path, solution.text);
+  outcome.changed = write_project_files(hub / SLN_WRAPPER_DIR, solution.wrappers, ".csproj");
+  outcome.changed |= write_main_file(outcome.path, solution.text);
   return outcome;
 }
 

@@ -5,7 +5,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/ide_files.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -34,23 +34,23 @@ WorkspaceOutcome write_workspace_file(const Config& cfg, const CodeRepos& repos)
   for (const WorkspaceFolder& folder : outcome.folders) folders.push_back(to_json(folder));
   const Map hidden = {{"**/site", true}, {"**/__pycache__", true}};
   const Map workspace = {{"folders", folders}, {"settings", Map{{"files.exclude", hidden}}}};
-  outcome.changed = _write_main_file(outcome.path, json_pretty(workspace) + "\n");
+  outcome.changed = write_main_file(outcome.path, json_pretty(workspace) + "\n");
   return outcome;
 }
 
-std::string _free_name(const std::string& name, std::vector<std::string>& taken) {
+std::string free_name(const std::string& name, std::vector<std::string>& taken) {
   std::string free = name;
   for (int n = 2; contains(taken, free); ++n) free = name + "-" + std::to_string(n);
   taken.push_back(free);
   return free;
 }
 
-bool _write_main_file(const fs::path& file, std::string_view text) {
+bool write_main_file(const fs::path& file, std::string_view text) {
   if (repository::stays_inside(file.parent_path(), file)) return write_if_changed(file, text);
   throw ValueError(path_text(file) + " is a link that leads out of the repository — remove it");
 }
 
-bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending) {
+bool write_project_files(const fs::path& folder, const ProjectFiles& files, std::string_view ending) {
   const fs::path hub = folder.parent_path();
   if (!repository::may_change(hub, folder)) return false;
   bool changed = false;
@@ -60,7 +60,7 @@ bool _write_project_files(const fs::path& folder, const ProjectFiles& files, std
   for (const std::string& name : list_names(folder)) {
     const bool current = std::ranges::any_of(files, [&](const auto& file) { return file.first == name; });
     if (current || !name.ends_with(ending) || is_dir(folder / name)) continue;
-    _delete(folder / name);
+    delete_path(folder / name);
     changed = true;
   }
   return changed;

@@ -3,7 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -21,7 +21,7 @@ std::string skill_text(const Config& cfg, std::string_view name, std::string_vie
 
 /// Not a person's, another project's or a newer engine's.
 bool may_write(const fs::path& file, const std::string& pid) {
-  const auto text = _generated_text(file);
+  const auto text = generated_text(file);
   if (!text) return true;
   const auto marker = marker_of(*text);
   return marker && marker->project == pid && marker->version <= SKILLS_VERSION;
@@ -38,7 +38,7 @@ std::ptrdiff_t count_skills(const std::vector<fs::path>& files, std::string_view
 
 std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) {
   require_known_shape(shape);
-  _require_harmless_id(cfg.project_id);
+  require_harmless_id(cfg.project_id);
   std::vector<fs::path> written;
   const auto install_root = [&](const fs::path& root, std::string_view root_shape) {
     if (!repository::may_change(cfg.root, root)) return;
@@ -60,11 +60,11 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
 }
 
 void refresh_skills(const Config& cfg) {
-  _require_harmless_id(cfg.project_id);
+  require_harmless_id(cfg.project_id);
   for (const fs::path& root : {skills_root(cfg.root), agents_root(cfg.root)}) {
     for (const std::string& name : expected_skill_names(cfg.project_id)) {
       const fs::path file = root / name / SKILL_FILE;
-      const auto text = _generated_text(file);
+      const auto text = generated_text(file);
       const auto marker = text ? marker_of(*text) : std::nullopt;
       if (!marker || !repository::may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
       write_if_changed(file, skill_text(cfg, name, marker->shape));

@@ -4,7 +4,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 

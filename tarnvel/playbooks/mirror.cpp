@@ -5,7 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -23,9 +23,9 @@ void tidy(const fs::path& folder, const std::string& below, const std::vector<st
     if (path == ".git") continue;
     if (is_dir(entry) && !is_link(entry)) {
       tidy(entry, path + "/", wanted, deleted);
-      if (list_names(entry).empty()) _delete(entry);
+      if (list_names(entry).empty()) delete_path(entry);
     } else if (!std::ranges::binary_search(wanted, path)) {
-      _delete(entry);
+      delete_path(entry);
       deleted.push_back(path);
     }
   }

@@ -5,7 +5,7 @@
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -25,7 +25,7 @@ std::vector<Root> skill_roots(const fs::path& hub) {
 
 /// The project whose generated skill lies in the folder.
 std::optional<std::string> owner_of(const fs::path& folder) {
-  const auto text = _generated_text(folder / SKILL_FILE);
+  const auto text = generated_text(folder / SKILL_FILE);
   const auto marker = text ? marker_of(*text) : std::nullopt;
   if (!marker) return std::nullopt;
   return marker->project;
@@ -55,7 +55,7 @@ void move_tree(const fs::path& from, const fs::path& to) {
   if (!error) return;
   if (error == std::errc::cross_device_link) {
     fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
-    if (!error) return _delete(from);
+    if (!error) return delete_path(from);
     remove_tree(to);
   }
   throw_os_error(error.value(), from.string());
@@ -75,7 +75,7 @@ void move_skill(const fs::path& from, const fs::path& folder, const fs::path& ar
     move_tree(aside, target);
     throw;
   }
-  if (replaceable) _delete(aside);
+  if (replaceable) delete_path(aside);
 }
 
 std::vector<std::string> move_project(const fs::path& hub, std::string_view pid, fs::path Root::*source,

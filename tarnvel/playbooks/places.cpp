@@ -3,7 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -25,25 +25,25 @@ std::optional<fs::path> find_repo_root(const fs::path& start) {
   return std::nullopt;
 }
 
-fs::path _base_folder(const fs::path& hub) { return find_repo_root(hub).value_or(hub); }
+fs::path base_folder(const fs::path& hub) { return find_repo_root(hub).value_or(hub); }
 
-fs::path skills_root(const fs::path& hub) { return _base_folder(hub) / ".claude" / "skills"; }
+fs::path skills_root(const fs::path& hub) { return base_folder(hub) / ".claude" / "skills"; }
 
-fs::path agents_root(const fs::path& hub) { return _base_folder(hub) / ".agents" / "skills"; }
+fs::path agents_root(const fs::path& hub) { return base_folder(hub) / ".agents" / "skills"; }
 
-fs::path agents_md_path(const fs::path& hub) { return _base_folder(hub) / "AGENTS.md"; }
+fs::path agents_md_path(const fs::path& hub) { return base_folder(hub) / "AGENTS.md"; }
 
-std::optional<std::string> _generated_text(const fs::path& file) {
+std::optional<std::string> generated_text(const fs::path& file) {
   // Written to, a link to nothing would make a file wherever a stranger's repository wants one.
   if (!is_file(file)) return is_link(file) ? std::optional(std::string()) : std::nullopt;
   return read_text(file, {.lossy = true, .keep_cr = true});
 }
 
-void _delete(const fs::path& path) {
+void delete_path(const fs::path& path) {
   if (!remove_tree(path)) throw OsError("cannot delete: " + path.string());
 }
 
-void _require_harmless_id(std::string_view pid) {
+void require_harmless_id(std::string_view pid) {
   bool harmless = !pid.empty();
   for (std::size_t pos = 0; pos < pid.size();) {
     const char32_t c = next_char(pid, pos);
@@ -75,7 +75,7 @@ std::optional<SkillMarker> marker_of(std::string_view text) {
   return marker;
 }
 
-std::optional<SkillMarker> _agents_md_marker_of(std::string_view text) {
+std::optional<SkillMarker> agents_md_marker_of(std::string_view text) {
   static const Pattern AGENTS_MD_MARKER_RE(
       R"(<!--[ \t\r\n]*tarnvel:generated[ \t\r\n]+project=([a-z0-9-]+)[ \t\r\n]+agents-md[ \t\r\n]+v([0-9]+))");
   const auto match = AGENTS_MD_MARKER_RE.search(text);

@@ -6,7 +6,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 #include "tarnvel/playbooks/texts.h"
 
 namespace tarnvel::playbooks {
@@ -79,7 +79,7 @@ std::optional<std::string> current_text(const fs::path& file) {
 }  // namespace
 
 std::string plugin_skill(std::string_view role) {
-  return _generic(_with_lines(_trigger(sentinel_cfg(), role), _stub_extra(role))) + plugin_marker() + "\n\n" +
+  return _generic(with_lines(_trigger(sentinel_cfg(), role), _stub_extra(role))) + plugin_marker() + "\n\n" +
          fill(PLUGIN_BODY, {{"role", std::string(role)},
                             {"no_hub", std::string(NO_HUB_SENTENCE)},
                             {"engine", std::string(PLUGIN_MIN_ENGINE)},

@@ -6,7 +6,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/registry.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -19,8 +19,8 @@ constexpr std::string_view CODE_ROLES[] = {"checkpoint",  "build-ai-card", "impl
                                            "ground-card", "user-guide",    "review-card"};
 
 std::string procedure(const Config& cfg, const std::string& role, int port) {
-  _require_harmless_id(cfg.project_id);
-  Fields values = _hub_words(cfg);
+  require_harmless_id(cfg.project_id);
+  Fields values = hub_words(cfg);
   values.emplace_back("port", std::to_string(port));
   return content::service().procedure(role, values);
 }
@@ -51,7 +51,7 @@ ContentMissing::ContentMissing(std::string role)
 
 std::string render_playbook(const Config& cfg, std::string_view name, std::optional<bool> no_code_quotes) {
   if (!content::service().companion()) {
-    return procedure(cfg, _skill_role(cfg, name), cfg.port);
+    return procedure(cfg, skill_role(cfg, name), cfg.port);
   }
   const std::string skill = render_skill(cfg, name, no_code_quotes);
   const auto front = front_matter(skill);
@@ -61,11 +61,11 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
     if (!line.starts_with("<!-- tarnvel:generated")) text.append(line).append("\n");
   }
   if (!text.empty()) text.pop_back();
-  return text + places(cfg, _skill_role(cfg, name));
+  return text + places(cfg, skill_role(cfg, name));
 }
 
 std::string handover_status(const Config& cfg, std::string_view type) {
-  return _status_name(cfg, "totest", type);
+  return status_name(cfg, "totest", type);
 }
 
 std::optional<Builders> builders() {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "tarnvel/base/text.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 #include "tarnvel/playbooks/texts.h"
 
 namespace tarnvel::playbooks {
@@ -11,14 +11,14 @@ namespace tarnvel::playbooks {
 namespace {
 
 std::string trigger_lines(const Config& cfg, const Role& role) {
-  const std::string review = _status_name(cfg, "totest");
+  const std::string review = status_name(cfg, "totest");
   const std::string story = collapse(story_word(cfg));
   return fill(role.trigger, {{"pid", cfg.project_id},
                              {"name", cfg.project_name},
                              {"epic", cfg.hierarchy.empty() ? "Epic" : collapse(cfg.hierarchy.front().label)},
                              {"story", story},
                              {"plain_story", lower(story)},
-                             {"closed", _status_name(cfg, "done")},
+                             {"closed", status_name(cfg, "done")},
                              {"ends", review.empty() ? "leaves its status" : "ends it at " + review},
                              {"handover", review.empty() ? "hand-over" : review + " flip"}});
 }
@@ -52,13 +52,13 @@ std::optional<std::string> skill_name(std::string_view role, std::string_view pi
   return std::nullopt;
 }
 
-const Role& _role(std::string_view id) {
+const Role& role_text(std::string_view id) {
   const auto role = std::ranges::find(ROLES, id, &Role::id);
   if (role == ROLES.end()) throw LookupError("unknown role " + std::string(id), std::string(id));
   return *role;
 }
 
-std::string _skill_role(const Config& cfg, std::string_view name) {
+std::string skill_role(const Config& cfg, std::string_view name) {
   if (skill_name(name, cfg.project_id) != name) {
     throw LookupError("project " + cfg.project_id + " has no skill " + std::string(name), std::string(name));
   }
@@ -67,11 +67,11 @@ std::string _skill_role(const Config& cfg, std::string_view name) {
 
 std::string _trigger(const Config& cfg, std::string_view role) {
   return "---\nname: " + std::string(role) + "-" + cfg.project_id + "\ndescription: >-\n" +
-         trigger_lines(cfg, _role(role)) + "---\n";
+         trigger_lines(cfg, role_text(role)) + "---\n";
 }
 
 std::string skill_description(const Config& cfg, std::string_view name) {
-  const Role& role = _role(role_of(name, cfg.project_id));
+  const Role& role = role_text(role_of(name, cfg.project_id));
   return collapse(trigger_lines(cfg, role));
 }
 

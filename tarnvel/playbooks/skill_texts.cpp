@@ -4,7 +4,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/rules.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 #include "tarnvel/playbooks/texts.h"
 
 namespace tarnvel::playbooks {
@@ -41,7 +41,7 @@ std::string house_rules(const Config& cfg, std::string_view role) {
 
 }  // namespace
 
-std::string _with_lines(std::string front_matter, std::string_view lines) {
+std::string with_lines(std::string front_matter, std::string_view lines) {
   constexpr std::string_view FENCE = "---\n";
   front_matter.resize(front_matter.size() - FENCE.size());
   return front_matter.append(lines).append(FENCE);
@@ -50,7 +50,7 @@ std::string _with_lines(std::string front_matter, std::string_view lines) {
 std::string _stub_extra(std::string_view role) {
   std::string lines(STUB_ALLOWED_TOOLS);
   if (contains(STUB_FORK_ROLES, role)) lines += "context: fork\nagent: general-purpose\neffort: low\n";
-  const std::string_view hint = _role(role).argument_hint;
+  const std::string_view hint = role_text(role).argument_hint;
   if (!hint.empty()) lines += "argument-hint: \"" + std::string(hint) + "\"\n";
   return lines;
 }
@@ -66,21 +66,21 @@ std::string _sections_line(const Config& cfg) {
 }
 
 std::string stub_skill(const Config& cfg, std::string_view name) {
-  const Role& role = _role(role_of(name, cfg.project_id));
-  return _with_lines(_trigger(cfg, role.id), _stub_extra(role.id)) + _marker(cfg.project_id, "stub") +
-         "\n\n" + fill(STUB_BODY, body_values(cfg, role, name));
+  const Role& role = role_text(role_of(name, cfg.project_id));
+  return with_lines(_trigger(cfg, role.id), _stub_extra(role.id)) + _marker(cfg.project_id, "stub") + "\n\n" +
+         fill(STUB_BODY, body_values(cfg, role, name));
 }
 
 std::string agents_skill(const Config& cfg, std::string_view name) {
-  const Role& role = _role(role_of(name, cfg.project_id));
+  const Role& role = role_text(role_of(name, cfg.project_id));
   std::string lines(STUB_ALLOWED_TOOLS);
   if (role.id != HARMLESS_ROLE) lines += "disable-model-invocation: true\n";
-  return _with_lines(_trigger(cfg, role.id), lines) + _marker(cfg.project_id, "agents") + "\n\n" +
+  return with_lines(_trigger(cfg, role.id), lines) + _marker(cfg.project_id, "agents") + "\n\n" +
          fill(AGENTS_BODY, body_values(cfg, role, name));
 }
 
 std::string render_skill(const Config& cfg, std::string_view name, std::optional<bool> no_code_quotes) {
-  const std::string role = _skill_role(cfg, name);
+  const std::string role = skill_role(cfg, name);
   const Builders table = builders().value_or(Builders{});
   const auto builder = table.find(role + "-{pid}");
   if (builder == table.end()) throw ContentMissing(role);

@@ -1,4 +1,4 @@
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 #include <gmock/gmock.h>
 

@@ -2,7 +2,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/playbooks/skills.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -16,7 +16,7 @@ constexpr std::string_view LINKED = "linked";
 SkillRow skill_row(const fs::path& root, const std::string& name, std::string_view pid) {
   SkillRow row;
   row.name = name;
-  const auto text = _generated_text(root / name / SKILL_FILE);
+  const auto text = generated_text(root / name / SKILL_FILE);
   if (!text) return row;
   row.present = true;
   const auto marker = marker_of(*text);

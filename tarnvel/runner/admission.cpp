@@ -32,7 +32,7 @@ std::string flaw_of(const Value& proof, const Cloud& cloud, const Job& job) {
     std::string refusal = server::door_refusal(
         {{"type", job.type()}, {"params", job.params()}, {"local", List()}}, job.hub_guid(), door,
         proof.get("body").map(), static_cast<double>(to_int(proof.get("ts"))), nonce);
-    if (refusal.empty() && !_take_request(nonce, whole_name(cloud, job)))
+    if (refusal.empty() && !take_request(nonce, whole_name(cloud, job)))
       refusal = "the signed request was used before";
     return refusal;
   } catch (const ValueError& error) {
@@ -110,7 +110,7 @@ std::string refusal_of(const Cloud& cloud, Job& job) {
 }
 
 void spend_proof(const Cloud& cloud, const Job& job) {
-  if (!job.fields.get("proof").is_null()) _spend_request(whole_name(cloud, job));
+  if (!job.fields.get("proof").is_null()) spend_request(whole_name(cloud, job));
 }
 
 }  // namespace tarnvel::runner

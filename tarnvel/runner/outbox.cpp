@@ -76,7 +76,7 @@ std::string line_about_hub(const Outbox::Content& content) {
 
 }  // namespace
 
-Outbox::Outbox(std::string_view account) : file_(_outbox_file(account)) {
+Outbox::Outbox(std::string_view account) : file_(outbox_file(account)) {
   try {
     if (is_file(file_)) content_ = content_of(json_parse(read_bytes(file_)));
   } catch (const Error& error) {

@@ -69,7 +69,7 @@ class Service {
       try {
         const std::optional<Pairing> pairing = find_pairing(key_);
         if (!pairing || pairing->key != key_) {
-          remove_tree(_state_file(key_));
+          remove_tree(state_file(key_));
           // A supervisor would take an end that it has not asked for as a crash.
           if (!supervised_) return 0;
         } else if (is_due(*pairing)) {
@@ -205,7 +205,7 @@ class Service {
     state_["job"] = job;
     state_["at"] = utc_seconds(wall_now());
     try {
-      write_private(_state_file(key_), json_pretty(state_) + "\n");
+      write_private(state_file(key_), json_pretty(state_) + "\n");
     } catch (const OsError& error) {
       swallowed("runner state", error);
     }
@@ -262,7 +262,7 @@ int run_account(std::string_view selector, bool supervised) {
   const std::vector<std::string> restored = logon_service::load_task_env();
   const Pairing pairing = account(selector);
   const std::string& key = pairing.key;
-  if (const std::int64_t other = _take_account(key)) {
+  if (const std::int64_t other = take_account(key)) {
     throw RuntimeError("a runner for " + key + " is already running (pid " + std::to_string(other) + ")");
   }
   watch_interrupts();
@@ -278,7 +278,7 @@ int run_account(std::string_view selector, bool supervised) {
     std::atomic<int> code = 0;
   };
   const auto shared = std::make_shared<Shared>(key, supervised);
-  const fs::path pid_file = _pid_file(key);
+  const fs::path pid_file = runner_pid_file(key);
   if (supervised) {
     start_thread("supervisor watch", [shared] {
       while (std::fgetc(stdin) != EOF) continue;

@@ -137,7 +137,7 @@ TEST_F(Service, claims_nothing_while_paused_and_runs_once_for_an_account) {
 
   stop();
   EXPECT_FALSE(state().get("live").boolean());
-  EXPECT_FALSE(is_file(_pid_file("acme")));
+  EXPECT_FALSE(is_file(runner_pid_file("acme")));
 }
 
 TEST_F(Service, ends_with_its_account) {

@@ -12,7 +12,7 @@ namespace tarnvel::runner {
 /// The folder that holds `bin/<program>` and `release.json`.
 class Installation {
  public:
-  explicit Installation(fs::path program = _program())
+  explicit Installation(fs::path program = this_program())
       : program_(std::move(program)), root_(program_.parent_path().parent_path()) {}
 
   /// What `release.json` says now; "" when it cannot be read.

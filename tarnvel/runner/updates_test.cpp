@@ -135,7 +135,7 @@ TEST_F(Updates, a_runner_shows_what_is_offered_and_makes_way_for_a_new_engine) {
   }
 
   set_update_policy("manual");
-  remove_tree(_state_file("acme"));
+  remove_tree(state_file("acme"));
   Child runner({program.string(), "runner", "start"});
   EXPECT_TRUE(becomes("idle"));
   EXPECT_EQ(json_line(state().get("update")) + state().get("last_error").text(), R"({"version": "2.0.0"})");

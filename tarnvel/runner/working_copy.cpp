@@ -37,7 +37,7 @@ std::string git(const std::vector<std::string>& args, const fs::path& folder, do
   constexpr std::size_t LONGEST = 300;
   const std::optional<identity::GitResult> answer = identity::_git(args, folder, timeout);
   if (answer && answer->returncode == 0) return "";
-  const std::string why = hub_commit::_whole_failure_text(answer, tokens());
+  const std::string why = hub_commit::whole_failure_text(answer, tokens());
   return why.empty() ? "git did not say why" : std::string(first(why, LONGEST));
 }
 
@@ -89,7 +89,7 @@ std::string listed(const std::vector<std::string>& files) {
 
 /// Git asks us for the token each time, so that it stands in no address, argument or setting.
 std::string credential_helper() {
-  return "!'" + replace_all(_program().generic_string(), "'", R"('\'')") + "' runner credential";
+  return "!'" + replace_all(this_program().generic_string(), "'", R"('\'')") + "' runner credential";
 }
 
 bool is_hub(const fs::path& folder) { return is_file(folder / config::CONFIG_FILENAME); }
@@ -111,8 +111,8 @@ bool is_clone_of(const fs::path& folder, const std::string& url) {
 void check_out_any(const fs::path& clone) {
   if (git({"rev-parse", "--verify", "--quiet", "HEAD"}, clone).empty()) return;
   const std::string listing =
-      identity::_git_output({"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"}, clone,
-                            GIT_TIMEOUT)
+      identity::git_output({"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"}, clone,
+                           GIT_TIMEOUT)
           .value_or("");
   const std::vector<std::string_view> branches = lines_lf(listing);
   for (const std::string_view name : {"main", "master"}) {
@@ -125,7 +125,7 @@ void check_out_any(const fs::path& clone) {
 /// for a repository may keep others as examples.
 fs::path hub_in(const fs::path& clone) {
   if (is_hub(clone)) return clone;
-  const std::string files = identity::_git_output({"ls-files", "-z"}, clone, GIT_TIMEOUT).value_or("");
+  const std::string files = identity::git_output({"ls-files", "-z"}, clone, GIT_TIMEOUT).value_or("");
   std::vector<fs::path> hubs;
   for (const std::string_view file : split(files, std::string_view("\0", 1))) {
     if (file.ends_with("/" + std::string(config::CONFIG_FILENAME))) {
@@ -180,7 +180,7 @@ std::pair<fs::path, std::string> readably_named(const fs::path& folder, const st
 }
 
 fs::path own_clone(const Cloud& cloud, const std::string& guid) {
-  const fs::path root = _clones_folder(cloud.pairing().key);
+  const fs::path root = clones_folder(cloud.pairing().key);
   // A name tells eight characters of the guid only, and the account's key may once have been another cloud's.
   for (const std::string& name : list_names(root)) {
     if (!hubs::folder_matches_guid(name, guid) || !is_clone_of(root / name, cloud.hub_url(guid))) continue;
@@ -292,17 +292,17 @@ std::string WorkingCopy::push() const {
 }
 
 std::string WorkingCopy::head() const {
-  return std::string(trim(identity::_git_output({"rev-parse", "HEAD"}, path_, GIT_TIMEOUT).value_or("")));
+  return std::string(trim(identity::git_output({"rev-parse", "HEAD"}, path_, GIT_TIMEOUT).value_or("")));
 }
 
 std::string WorkingCopy::branch() const {
-  const auto name = identity::_git_output({"symbolic-ref", "--quiet", "--short", "HEAD"}, path_, GIT_TIMEOUT);
+  const auto name = identity::git_output({"symbolic-ref", "--quiet", "--short", "HEAD"}, path_, GIT_TIMEOUT);
   return std::string(trim(name.value_or("")));
 }
 
 std::string WorkingCopy::usual_branch() const {
-  const auto name = identity::_git_output({"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"},
-                                          path_, GIT_TIMEOUT);
+  const auto name = identity::git_output({"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"},
+                                         path_, GIT_TIMEOUT);
   const std::string_view of_origin = trim(name ? std::string_view(*name) : "");
   return of_origin.empty() ? branch() : std::string(of_origin.substr(of_origin.find('/') + 1));
 }
@@ -310,7 +310,7 @@ std::string WorkingCopy::usual_branch() const {
 bool WorkingCopy::has_unshared(const std::string& commit, const std::string& since) const {
   std::vector<std::string> args = {"rev-list", "--max-count=1", commit, "--not", "--remotes"};
   if (!since.empty()) args.push_back(since);
-  const auto found = identity::_git_output(args, path_, GIT_TIMEOUT);
+  const auto found = identity::git_output(args, path_, GIT_TIMEOUT);
   return found && !trim(*found).empty();
 }
 
@@ -334,7 +334,7 @@ void WorkingCopy::mend() const {
 }
 
 Value WorkingCopy::as_found() const {
-  const auto listing = identity::_git_output(
+  const auto listing = identity::git_output(
       {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all"}, path_, GIT_TIMEOUT);
   if (!listing) throw ProcessError("git cannot tell which files of the hub have changed");
   Map files;
@@ -464,7 +464,7 @@ std::string WorkingCopy::committing(std::vector<std::string> args) const {
 
 fs::path WorkingCopy::git_folder() const {
   if (is_dir(path_ / ".git")) return path_ / ".git";
-  const auto folder = identity::_git_output({"rev-parse", "--absolute-git-dir"}, path_, GIT_TIMEOUT);
+  const auto folder = identity::git_output({"rev-parse", "--absolute-git-dir"}, path_, GIT_TIMEOUT);
   if (!folder) throw ProcessError(path_.string() + " is no git repository");
   return trim(*folder);
 }

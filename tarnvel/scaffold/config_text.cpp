@@ -101,7 +101,7 @@ std::string sections_block(const std::vector<config::Section>& sections) {
   if (sections.empty()) return "  []   # defined after agent discovery (L1)\n";
   std::string block;
   for (const config::Section& section : sections) {
-    block += "  - " + replace_all(_section_entry(section), "\n", "\n    ") + "\n";
+    block += "  - " + replace_all(section_entry(section), "\n", "\n    ") + "\n";
   }
   return block;
 }

@@ -111,8 +111,7 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   files.write(ABOUT, about_text(config::load_config(hub)));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
-    files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME),
-                _tracker_text(section));
+    files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME), tracker_text(section));
   }
   files.write("docs/README.md", fill(DOCS_README, name));
   if (const std::string text(trim(a.requirements_text)); !text.empty()) {

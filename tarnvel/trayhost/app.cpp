@@ -10,8 +10,8 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/core/harness.h"
-#include "tarnvel/local_door.h"
 #include "tarnvel/logon_service.h"
+#include "tarnvel/loopback.h"
 
 namespace tarnvel::trayhost {
 
@@ -59,13 +59,13 @@ App::App(AppOptions options)
       tray_(options_.tray ? options_.tray(*this) : make_tray(*this)),
       server_(*this) {}
 
-std::string App::url() const { return local_door::address(port_); }
+std::string App::url() const { return loopback::address(port_); }
 
 void App::run(const std::function<void()>& announced) {
   harness::hide_console_windows();
   look_up_installation();
   server_.start();
-  local_door::publish(app_file(), port_, token_);
+  loopback::publish(app_file(), port_, token_);
   if (announced) announced();
   note(fmt::format("app up (pid {}, engine {}) — window {} · tray {}", own_pid(), ENGINE_VERSION, url(),
                    tray_->kind()));

@@ -32,8 +32,8 @@ int _free_port(int start = APP_PORT);
 struct AppOptions {
   int port = 0;  // 0: that of `TARNVEL_APP_PORT`, else a free one
   bool open_win = true;
-  TrayMaker tray = {};                                // empty: `make_tray`
-  std::string program = runner::_program().string();  // the engine, for the children
+  TrayMaker tray = {};                                    // empty: `make_tray`
+  std::string program = runner::this_program().string();  // the engine, for the children
   std::shared_ptr<ShellCalls> shell = std::make_shared<ShellCalls>();
   /// How many seconds the supervisor gets to end.
   double stop_wait = 15;
@@ -172,6 +172,6 @@ class App : public std::enable_shared_from_this<App> {
 };
 
 /// One row per account of `runner::status_report`, with the state of its runner.
-List _org_rows(const Value& report, bool running, bool paused);
+List org_rows(const Value& report, bool running, bool paused);
 
 }  // namespace tarnvel::trayhost

@@ -25,7 +25,7 @@ class AppTest : public testing::RunnerApp {
  protected:
   void set_state(const std::string& key, const std::string& word, Map more = {}) {
     more.merge({{"org", key}, {"pid", own_pid()}, {"state", word}});
-    write_text(runner::_state_file(key), json_line(more));
+    write_text(runner::state_file(key), json_line(more));
   }
   void pair_two() { folder.write("pairings.json", R"([{"key": "a", "token": "s3cret"}, {"key": "b"}])"); }
 };
@@ -77,22 +77,22 @@ TEST(OrgRows, join_pairings_with_the_states_of_their_runners) {
                {"org": "D", "live": true}]})");
   const auto words = [&](bool running, bool paused) {
     std::vector<std::string> found;
-    for (const Value& row : _org_rows(report, running, paused)) found.push_back(row.get("state").text());
+    for (const Value& row : org_rows(report, running, paused)) found.push_back(row.get("state").text());
     return join(found, " ");
   };
   EXPECT_EQ(words(true, false), "busy idle stopped starting stopped");
   EXPECT_EQ(words(true, true), "busy paused stopped starting stopped");
   EXPECT_EQ(words(false, true), "stopped stopped stopped stopped stopped");
 
-  const List rows = _org_rows(report, true, false);
+  const List rows = org_rows(report, true, false);
   EXPECT_EQ(json_line(rows[0]), R"({"key": "a", "state": "busy", "org": "A", "pid": 7, "at": "then", )"
                                 R"("job": {"id": "j"}, "last_error": "", "engine": "", "update": null})");
   EXPECT_EQ(json_line(rows[2]), R"({"key": "c", "org": "", "state": "stopped", "pid": null, "at": null, )"
                                 R"("job": null, "last_error": "oh", "engine": "", "update": null})");
 
   const Value unpaired = json_parse(R"({"states": [{"live": true, "state": "idle"}]})");
-  EXPECT_EQ(_org_rows(unpaired, true, true).at(0).get("key"), "runner");
-  EXPECT_TRUE(_org_rows(unpaired, false, false).empty());
+  EXPECT_EQ(org_rows(unpaired, true, true).at(0).get("key"), "runner");
+  EXPECT_TRUE(org_rows(unpaired, false, false).empty());
 }
 
 TEST_F(AppTest, gathers_its_state_and_shows_no_token) {
@@ -254,7 +254,7 @@ TEST_F(AppTest, can_be_found_while_it_runs_and_leaves_in_order) {
   App& running = app();
   const auto life = std::async(std::launch::async, [&] { running.run([&] { announced.set(); }); });
   announced.wait();
-  EXPECT_EQ(app_record(), (local_door::Record{app().port(), own_pid(), app().token()}));
+  EXPECT_EQ(app_record(), (loopback::Record{app().port(), own_pid(), app().token()}));
   EXPECT_TRUE(noted("▶ Start — supervising the runner"));
 
   EXPECT_EQ(app().command("quit").get("state").get("app").get("closing"), true);
@@ -286,7 +286,7 @@ TEST_F(AppTest, outlives_a_failing_tray) {
 }
 
 TEST_F(AppTest, is_not_taken_for_running_when_its_id_has_become_anothers) {
-  local_door::publish(app_file(), options.port, "key");
+  loopback::publish(app_file(), options.port, "key");
   EXPECT_TRUE(app_record());
   fs::last_write_time(app_file(), fs::last_write_time(app_file()) - std::chrono::hours(24));
   EXPECT_FALSE(app_record());
@@ -301,7 +301,7 @@ TEST_F(AppTest, is_not_taken_for_running_when_its_id_has_become_anothers) {
 
 TEST_F(AppTest, is_asked_for_its_window_by_later_starts) {
   app().server().start();
-  local_door::publish(app_file(), app().port(), app().token());
+  loopback::publish(app_file(), app().port(), app().token());
   app().windows().window_seen("page", mono_now() + 600);
   EXPECT_EQ(open_live_window("http://x/?connect=1#top"), "focused");
   EXPECT_EQ(app().windows().pending_query(), "connect=1");
@@ -309,7 +309,7 @@ TEST_F(AppTest, is_asked_for_its_window_by_later_starts) {
 
   const Capture output;
   EXPECT_EQ(run(true, 1) + run(false) + status_open(), 0);
-  local_door::publish(app_file(), app().port(), "of an earlier start");
+  loopback::publish(app_file(), app().port(), "of an earlier start");
   EXPECT_EQ(status_open(), 0);
   EXPECT_EQ(ran(), "msedge --app=" + app().url() + " --window-size=780,720");
   EXPECT_THAT(output.text(),
@@ -324,7 +324,7 @@ TEST_F(AppTest, is_asked_for_its_window_by_later_starts) {
 TEST_F(AppTest, says_so_where_no_window_can_be_opened) {
   const Env headless("TARNVEL_NO_WINDOW", "1");
   app().server().start();
-  local_door::publish(app_file(), app().port(), app().token());
+  loopback::publish(app_file(), app().port(), app().token());
   const Capture output;
   EXPECT_EQ(run(true, 1) + status_open(), 0);
   EXPECT_EQ(

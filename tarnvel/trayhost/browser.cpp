@@ -51,7 +51,7 @@ bool start(Words prefix, const Words& argv) {
 std::string open_window(const std::string& url) {
   if (!env("TARNVEL_NO_WINDOW").empty()) return "none";
   const Words prefix = service_prefix();
-  for (const fs::path& browser : _app_browsers(interpreter_info().platform)) {
+  for (const fs::path& browser : app_browsers(interpreter_info().platform)) {
     if (is_file(browser) && start(prefix, {browser.string(), "--app=" + url, "--window-size=780,720"})) {
       return browser.filename().string();
     }
@@ -59,7 +59,7 @@ std::string open_window(const std::string& url) {
   return open_in_default_browser(url) ? "browser" : "none";
 }
 
-std::vector<fs::path> _app_browsers(std::string_view platform) {
+std::vector<fs::path> app_browsers(std::string_view platform) {
   std::vector<fs::path> browsers;
   if (platform.starts_with("win")) {
     for (const char* variable : WINDOWS_ROOTS) {

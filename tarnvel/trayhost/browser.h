@@ -15,7 +15,7 @@ namespace tarnvel::trayhost {
 std::string open_window(const std::string& url);
 /// The browsers that it tries, in that order, on the system that `InterpreterInfo::platform` names. They need
 /// not exist.
-std::vector<fs::path> _app_browsers(std::string_view platform);
+std::vector<fs::path> app_browsers(std::string_view platform);
 
 /// False when nothing could be started.
 bool open_in_default_browser(const std::string& url);

@@ -15,8 +15,8 @@ constexpr double ANSWER_WAIT = 5, START_WAIT = 30;
 const std::string NO_WINDOW = "no window could be opened here";
 
 std::string ask_app(std::string_view path, const Map& body) {
-  const std::optional<local_door::Record> record = app_record();
-  const std::optional<Map> reply = record ? local_door::post(*record, path, body, ANSWER_WAIT) : std::nullopt;
+  const std::optional<loopback::Record> record = app_record();
+  const std::optional<Map> reply = record ? loopback::post(*record, path, body, ANSWER_WAIT) : std::nullopt;
   return reply ? field_text(reply->get("how"), "focused") : "";
 }
 
@@ -39,8 +39,8 @@ std::unique_ptr<FileLock> lock_start() {
 
 }  // namespace
 
-std::optional<local_door::Record> app_record() {
-  std::optional<local_door::Record> record = local_door::read_record(app_file());
+std::optional<loopback::Record> app_record() {
+  std::optional<loopback::Record> record = loopback::read_record(app_file());
   // Neither is enough alone: a clock that was set puts the first in doubt, and an app that ends closes its
   // port early.
   if (record && !pid_is_from(record->pid, app_file()) && !port_listens(record->port)) return std::nullopt;
@@ -63,9 +63,9 @@ std::string open_live_app(const std::string& url) {
 
 int run(bool open_win, int port) {
   std::unique_ptr<FileLock> starting = lock_start();
-  if (const std::optional<local_door::Record> live = app_record()) {
+  if (const std::optional<loopback::Record> live = app_record()) {
     starting.reset();
-    const std::string url = local_door::address(live->port);
+    const std::string url = loopback::address(live->port);
     const std::string how = open_win ? open_live_window(url) : "window not opened (--no-window)";
     std::cout << "· the runner app is already running (pid " << live->pid << ") — "
               << (how == "none" ? NO_WINDOW : how) << " (" << url << ")\n";
@@ -81,12 +81,12 @@ int run(bool open_win, int port) {
 }
 
 int status_open() {
-  const std::optional<local_door::Record> live = app_record();
+  const std::optional<loopback::Record> live = app_record();
   if (!live) {
     std::cout << "✘ the runner app is not running — start it: dovrask runner app\n";
     return 1;
   }
-  const std::string url = local_door::address(live->port);
+  const std::string url = loopback::address(live->port);
   const std::string how = open_live_window(url);
   std::cout << (how == "none" ? "⚠ " + NO_WINDOW : "✔ status window opened (" + how + ")") + " — " + url +
                    "\n";

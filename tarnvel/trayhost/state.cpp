@@ -117,7 +117,7 @@ List hub_rows() {
 
 }  // namespace
 
-List _org_rows(const Value& report, bool running, bool paused) {
+List org_rows(const Value& report, bool running, bool paused) {
   std::map<std::string, Value> states = index_states(report.get("states").list());
   List rows;
   for (const Value& pairing : report.get("pairings").list()) {
@@ -132,7 +132,7 @@ List _org_rows(const Value& report, bool running, bool paused) {
 Value App::state(std::string_view page) {
   const Value report = runner::status_report();
   const List& states = report.get("states").list();
-  const List orgs = _org_rows(report, running(), paused());
+  const List orgs = org_rows(report, running(), paused());
 
   const Value cache = read_inventory_cache();
   std::unique_lock lock(mutex_);
@@ -173,7 +173,7 @@ Value App::state(std::string_view page) {
 }
 
 Look App::look() const {
-  const List orgs = _org_rows(runner::status_report(), running(), paused());
+  const List orgs = org_rows(runner::status_report(), running(), paused());
   return {color(orgs), tooltip(orgs)};
 }
 

@@ -8,8 +8,8 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/local_door.h"
 #include "tarnvel/logon_service.h"
+#include "tarnvel/loopback.h"
 #include "tarnvel/trayhost/app.h"
 
 namespace tarnvel::trayhost {
@@ -69,7 +69,7 @@ class Handler {
     const std::string_view target = request.target();
     const std::size_t mark = std::min(target.find('?'), target.size());
     path_ = target.substr(0, mark);
-    query_ = local_door::bare_query(target.substr(mark));
+    query_ = loopback::bare_query(target.substr(mark));
   }
 
   void serve() {
@@ -105,8 +105,7 @@ class Handler {
       app_.windows().window_gone(goodbye_id(request_.body()));
       return _json(200, Map{{"ok", true}});
     }
-    if (!local_door::has_token(request_, app_.token()))
-      return refuse(403, "missing or wrong X-Tarnvel-Token");
+    if (!loopback::has_token(request_, app_.token())) return refuse(403, "missing or wrong X-Tarnvel-Token");
     if (!path_.starts_with(API)) return refuse(404, "unknown route");
 
     std::string name(path_.substr(API.size()));

@@ -62,7 +62,7 @@ std::string StatusWindows::take_pending_query() {
 }
 
 std::string StatusWindows::show_window(std::string_view query) {
-  const std::string bare(local_door::bare_query(query));
+  const std::string bare(loopback::bare_query(query));
   Tray& tray = app_.tray();
   if (!tray.has_window()) {
     if (std::string how = open_shell({.query = bare}); !how.empty()) return how;
@@ -87,7 +87,7 @@ void StatusWindows::open_board(const std::string& url) {
 }
 
 void StatusWindows::close_shell(bool note) {
-  const std::optional<local_door::Record> record = shell_->record();
+  const std::optional<loopback::Record> record = shell_->record();
   if (record) shell_->request({{"do", "close"}}, CLOSE_WAIT);
 
   std::unique_ptr<Process> own;

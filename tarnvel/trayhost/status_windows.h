@@ -25,7 +25,7 @@ class ShellCalls {
   virtual ~ShellCalls() = default;
   virtual win_shell::Availability available() { return win_shell::shell_available(); }
   virtual std::string runtime() { return win_shell::webview2_runtime(); }
-  virtual std::optional<local_door::Record> record() { return win_shell::shell_record(); }
+  virtual std::optional<loopback::Record> record() { return win_shell::shell_record(); }
   virtual std::string request(const Map& command, double timeout) {
     return win_shell::shell_request(command, timeout);
   }

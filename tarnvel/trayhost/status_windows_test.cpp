@@ -23,7 +23,7 @@ struct FakeShell : ShellCalls {
 
   win_shell::Availability available() override { return availability; }
   std::string runtime() override { return "120.1"; }
-  std::optional<local_door::Record> record() override { return running; }
+  std::optional<loopback::Record> record() override { return running; }
   std::string request(const Map& command, double timeout) override {
     calls.push_back(json_line(command) + " " + std::to_string(static_cast<int>(timeout)));
     return answer;
@@ -35,7 +35,7 @@ struct FakeShell : ShellCalls {
   }
 
   win_shell::Availability availability = {true, ""};
-  std::optional<local_door::Record> running;
+  std::optional<loopback::Record> running;
   std::string answer;
   bool can_start = true;
   std::vector<std::string> calls;
@@ -75,7 +75,7 @@ TEST_F(Windows, start_the_shell_with_what_is_wanted) {
 }
 
 TEST_F(Windows, steer_a_running_shell_and_replace_a_silent_one) {
-  shell->running = local_door::Record();
+  shell->running = loopback::Record();
   shell->answer = "opened";
   EXPECT_EQ(windows().show_window("q"), "opened");
   EXPECT_EQ(windows().pending_query(), "q");
@@ -208,7 +208,7 @@ TEST_F(Windows, look_for_browsers_where_each_system_keeps_them) {
   const Env first("ProgramFiles(x86)", "x86"), second("ProgramFiles", ""), third("LOCALAPPDATA", "own");
   const auto paths = [](const char* platform, std::size_t count) {
     std::vector<std::string> texts;
-    for (const fs::path& browser : _app_browsers(platform)) texts.push_back(browser.generic_string());
+    for (const fs::path& browser : app_browsers(platform)) texts.push_back(browser.generic_string());
     texts.resize(count);
     return texts;
   };

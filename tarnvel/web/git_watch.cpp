@@ -20,7 +20,7 @@ constexpr double GIT_TIMEOUT = 10;
 using Traces = std::map<fs::path, std::optional<fs::file_time_type>>;
 
 Traces traces_of(const fs::path& hub) {
-  const auto folder = identity::_git_output({"rev-parse", "--git-common-dir"}, hub, GIT_TIMEOUT);
+  const auto folder = identity::git_output({"rev-parse", "--git-common-dir"}, hub, GIT_TIMEOUT);
   if (!folder) return {};
   const fs::path git = hub / trim(*folder);
   Traces traces;

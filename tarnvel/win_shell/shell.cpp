@@ -95,7 +95,7 @@ void Shell::pick(const Value& index) {
 std::string Shell::open_status(std::string_view query) {
   if (_focus(status_win_)) return "focused";
   const std::string url =
-      query.empty() ? status_url_ : status_url_ + "?" + std::string(local_door::bare_query(query));
+      query.empty() ? status_url_ : status_url_ + "?" + std::string(loopback::bare_query(query));
   status_win_ = _window({.title = STATUS_TITLE, .url = url, .width = 780, .height = 720});
   return "opened";
 }

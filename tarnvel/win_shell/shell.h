@@ -22,7 +22,7 @@ class Shell {
 
   const std::string& token() const { return token_; }
 
-  /// Runs a command of the door, and gives the word that tells what it did; "" for nothing. Any thread.
+  /// Runs a command, and gives the word that tells what it did; "" for nothing. Any thread.
   std::string handle(const Value& command);
   /// Shows the account at this position (negative: from the end), in the picker's window when that is still
   /// unused. Ignores what is no position. Any thread.
@@ -55,7 +55,7 @@ class Shell {
 
 std::string _picker_html(const std::vector<runner::Pairing>& pairings);
 
-/// Answers a request to the shell's door.
-void serve_door(Shell& shell, HttpExchange& request);
+/// Answers a request for a command.
+void serve_commands(Shell& shell, HttpExchange& request);
 
 }  // namespace tarnvel::win_shell

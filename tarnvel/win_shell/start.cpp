@@ -10,7 +10,7 @@ namespace tarnvel::win_shell {
 namespace {
 
 constexpr int FAILED = 1, NOT_AVAILABLE = 3, WRONG_ARGUMENTS = 4;
-constexpr HttpLimits DOOR_LIMITS = {.body_bytes = 1024 * 1024, .body_seconds = 5};
+constexpr HttpLimits COMMAND_LIMITS = {.body_bytes = 1024 * 1024, .body_seconds = 5};
 
 struct Options {
   std::string status_url, query;
@@ -64,12 +64,12 @@ void run_shell(const Options& options, const Machine& machine) {
   if (surfaces.picker) shell.open_picker();
   if (surfaces.status) shell.open_status(options.query);
 
-  HttpServer door(
-      0, [&shell](HttpExchange& request) { serve_door(shell, request); }, DOOR_LIMITS);
-  door.start();
-  local_door::publish(shell_file(), door.port(), shell.token());
+  HttpServer server(
+      0, [&shell](HttpExchange& request) { serve_commands(shell, request); }, COMMAND_LIMITS);
+  server.start();
+  loopback::publish(shell_file(), server.port(), shell.token());
   const auto shut_down = [&] {
-    door.stop();
+    server.stop();
     remove_file(shell_file());
   };
   try {

@@ -167,7 +167,7 @@ TEST_F(ShellTest, chooses_its_first_windows) {
   EXPECT_EQ(identity, "VELQOR.Dovrask.Shell");
 }
 
-TEST_F(ShellTest, obeys_its_door_while_it_runs) {
+TEST_F(ShellTest, obeys_commands_while_it_runs) {
   library.loop = [&] {
     for (const auto& [command, how] : std::vector<std::pair<const char*, const char*>>{
              {R"({"do": "focus", "query": "x"})", "focused"},
@@ -197,12 +197,12 @@ TEST_F(ShellTest, obeys_its_door_while_it_runs) {
   EXPECT_EQ(shell_request({{"do", "focus"}}), "");
 }
 
-TEST_F(ShellTest, guards_its_door) {
+TEST_F(ShellTest, obeys_nobody_without_the_token) {
   library.loop = [&] {
-    const local_door::Record record = shell_record().value();
+    const loopback::Record record = shell_record().value();
     const auto ask = [&](const char* method, const char* path, const std::string& token, const char* body) {
       const HttpResponse reply =
-          http_request(method, local_door::address(record.port) + path, {{"x-tarnvel-token", token}}, body);
+          http_request(method, loopback::address(record.port) + path, {{"x-tarnvel-token", token}}, body);
       return std::to_string(reply.status) + reply.body;
     };
     const char* close = R"({"do": "close"})";

@@ -1,4 +1,4 @@
-"""On a machine without an agent every door does what can be done without one, or says what to do."""
+"""On a machine without an agent every request does what can be done without one, or says what to do."""
 
 from board import NEW, BoardTest, swap
 
@@ -8,7 +8,7 @@ NO_WRITER = "no agent available on this machine — the writer needs a local age
 
 
 class NoAgent(BoardTest):
-    def test_every_door(self):
+    def test_every_request(self):
         self.refusals()
         self.inbox()
         self.knowledge()
@@ -62,8 +62,8 @@ class NoAgent(BoardTest):
             "cards/_files/sources/prices.md": NEW,
         })
 
-        for door, fields, mode in (("knowledge", {}, "incremental"), ("ingest", {"pending": True}, "ingest")):
-            self.assertEqual(self.post(door, **fields), {"ok": True, "mode": "degraded"})
+        for path, fields, mode in (("knowledge", {}, "incremental"), ("ingest", {"pending": True}, "ingest")):
+            self.assertEqual(self.post(path, **fields), {"ok": True, "mode": "degraded"})
             poll = self.get("knowledge")
             self.assertEqual(poll["result"], {"mode": mode, "degraded": True, "analyzed": 0})
             self.assertEqual(poll["pending"], waiting, "nobody has read them")

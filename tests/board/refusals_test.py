@@ -36,16 +36,16 @@ class Refusals(BoardTest):
         settings.write_text(sound)
         self.goes_on()
 
-    def test_of_nonsense_at_every_door(self):
+    def test_of_nonsense_at_every_route(self):
         routes = (SOURCES / "tarnvel/web/server/routes.cpp").read_text()
-        doors = re.findall(r'\{"POST", "([^/"][^"]*)"', routes)
-        self.assertGreater(len(doors), 30)
+        paths = re.findall(r'\{"POST", "([^/"][^"]*)"', routes)
+        self.assertGreater(len(paths), 30)
         names = set(re.findall(r'(?:get|text|has)\("(\w+)"\)', "".join(
             source.read_text() for source in (SOURCES / "tarnvel/web/api").rglob("*.cpp"))))
-        for door in doors:
+        for path in paths:
             for nonsense in ([], {}, {"a": []}, "…", -1):
-                with self.subTest(door=door, fields=nonsense):
+                with self.subTest(path=path, fields=nonsense):
                     fields = json.dumps(dict.fromkeys(names, nonsense))
-                    reply = self.request("POST", door.replace("*", "TS-99"), fields, status=None)
+                    reply = self.request("POST", path.replace("*", "TS-99"), fields, status=None)
                     self.assertIn("ok", reply)
         self.goes_on()

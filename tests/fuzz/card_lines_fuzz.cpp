@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   std::string rendered, changed, dropped;
   bool was_there = false;
   try {
-    before = mutate::_load_front_matter(fm);
+    before = mutate::load_front_matter(fm);
     rendered = mutate::_fmt(key, text);
     changed = mutate::_set_mapping_values(fm, "card", {{key, rendered}}, true);
     std::tie(dropped, was_there) = mutate::_drop_mapping_key(fm, "card", key);
@@ -68,14 +68,14 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     return 0;
   }
 
-  const auto after = mutate::_load_front_matter(changed);
+  const auto after = mutate::load_front_matter(changed);
   expect(after.has_value(), "the card can still be read");
   const Value wanted = yaml_load("k: " + rendered).get("k");
   expect(literal(after->get("card").get(key)) == literal(wanted), "the value reads back");
   expect(seen(without(*after, key)) == seen(without(*before, key)), "nothing else changes");
 
   if (!was_there) return 0;
-  const auto rest = mutate::_load_front_matter(dropped);
+  const auto rest = mutate::load_front_matter(dropped);
   expect(rest && !rest->get("card").map().has(key), "a removed key is gone");
   expect(seen(without(*rest, key)) == seen(without(*before, key)), "only the key is removed");
   return 0;

@@ -15,7 +15,7 @@
 #include "tarnvel/core/registry.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tests/fuzz/expect.h"
 #include "tests/fuzz/scratch_hub.h"
 

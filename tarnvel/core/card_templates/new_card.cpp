@@ -154,7 +154,7 @@ std::string section_hint(const packs::BodySection& section) {
   return hint;
 }
 
-const packs::PackCardType* _card_type(const Config& cfg, std::string_view id) {
+const packs::PackCardType* card_type_of(const Config& cfg, std::string_view id) {
   if (!cfg.pack) return nullptr;
   const auto& types = cfg.pack->card_types;
   const auto type = std::ranges::find(types, folded(id), [](const auto& known) { return folded(known.id); });
@@ -183,14 +183,14 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
 }
 
 void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id) {
-  const packs::PackCardType* type = _card_type(cfg, type_id);
+  const packs::PackCardType* type = card_type_of(cfg, type_id);
   if (!type) return;
   const auto lock = locks::lock_card(card);
   const std::string text = read_text(card);
   const auto front = front_matter(text);
   if (!front) return;
 
-  const Map block = mutate::_load_front_matter(front->yaml).value_or(Map()).get("card").map();
+  const Map block = mutate::load_front_matter(front->yaml).value_or(Map()).get("card").map();
   Map missing;
   for (const packs::PackField& field : type->fields) {
     if (!block.has(field.id)) missing.set(field.id, field_value(field, {}));

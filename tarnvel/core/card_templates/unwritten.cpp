@@ -45,7 +45,7 @@ bool is_unwritten(const Config& cfg, std::string_view type, std::string_view tex
   const std::string found = sections::canonical_text(text);
   const auto fits = [&](std::string_view wanted) { return is_filled(found, wanted); };
   if (std::ranges::any_of(TEXTS, fits)) return true;
-  const packs::PackCardType* own = _card_type(cfg, type);
+  const packs::PackCardType* own = card_type_of(cfg, type);
   return own && std::ranges::any_of(own->body_sections, [&](const packs::BodySection& section) {
            return found == sections::canonical_text(section_hint(section));
          });

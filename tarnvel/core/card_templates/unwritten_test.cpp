@@ -31,7 +31,7 @@ TEST(Unwritten, are_the_sections_of_new_cards) {
   EXPECT_THAT(written(cfg, "", read_text(card_new(cfg, "K-2", "web", "", {.functional = true}))),
               ElementsAre("📝 Request"));
   EXPECT_THAT(written(cfg, "story", node_text(cfg, "K-3", "web", "story", "Pay")), ElementsAre("📝 Request"));
-  const packs::PackCardType* spike = _card_type(cfg, "spike");
+  const packs::PackCardType* spike = card_type_of(cfg, "spike");
   EXPECT_THAT(written(cfg, "spike", read_text(card_new(cfg, "K-4", "web", "", {.card_type = spike}))),
               ElementsAre("🟢 Ready when", "✅ Done when"));
 }

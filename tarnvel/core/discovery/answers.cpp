@@ -57,8 +57,8 @@ void cut(List& list, std::size_t most) { list.resize(std::min(list.size(), most)
 
 }  // namespace
 
-Value _ask(const AgentCall& call, const harness::AgentAsk& ask, std::string_view what,
-           const std::function<bool(const Value&)>& fits) {
+Value ask_agent(const AgentCall& call, const harness::AgentAsk& ask, std::string_view what,
+                const std::function<bool(const Value&)>& fits) {
   if (!call) throw RuntimeError("no agent available on this machine");
   const harness::AgentReply reply = call(ask);
   if (!reply.ok) throw RuntimeError(reply.error);
@@ -69,7 +69,7 @@ Value _ask(const AgentCall& call, const harness::AgentAsk& ask, std::string_view
   return answer;
 }
 
-bool _are_cards(const Value& cards) {
+bool are_cards(const Value& cards) {
   return cards.is_list() && std::ranges::all_of(cards.list(), [](const Value& card) {
            return !trim(card.get("title").text()).empty();
          });
@@ -79,7 +79,7 @@ std::string _title(const Value& text) {
   return std::string(trim(first(collapse(field_text(text)), LONGEST_TITLE)));
 }
 
-List _tidy_sections(const Value& plan) {
+List tidy_sections(const Value& plan) {
   List sections;
   for (const Value& section : plan.get("sections").list()) {
     sections.push_back(Map{{"name", _title(section.get("name"))},
@@ -89,8 +89,9 @@ List _tidy_sections(const Value& plan) {
   return sections;
 }
 
-Map _ask_for_cards(const AgentCall& call, const harness::AgentAsk& ask) {
-  const Value answer = _ask(call, ask, "cards", [](const Value& v) { return _are_cards(v.get("cards")); });
+Map ask_for_cards(const AgentCall& call, const harness::AgentAsk& ask) {
+  const Value answer =
+      ask_agent(call, ask, "cards", [](const Value& v) { return are_cards(v.get("cards")); });
   const std::string note = trimmed_text(answer.get("note"));
   List cards = tidy_cards(answer.get("cards").list());
   if (cards.empty()) throw ValueError("the agent's answer holds no cards — " + field_text(note, "try again"));
@@ -98,8 +99,8 @@ Map _ask_for_cards(const AgentCall& call, const harness::AgentAsk& ask) {
   return {{"cards", cards}, {"note", note}};
 }
 
-List _ask_for_plan(const AgentCall& call, const harness::AgentAsk& ask) {
-  List sections = _tidy_sections(_ask(call, ask, "plan", validate_shape));
+List ask_for_plan(const AgentCall& call, const harness::AgentAsk& ask) {
+  List sections = tidy_sections(ask_agent(call, ask, "plan", validate_shape));
   cut(sections, MOST_SECTIONS);
   std::size_t room = MOST_CARDS;
   for (Value& section : sections) {

@@ -75,7 +75,7 @@ class Maker {
       std::vector<std::string> keys;
       for (const Value& name : depends) {
         const auto key = key_of_.find(folded(name.text()));
-        if (key != key_of_.end() && key->second != _key_of(file) && !contains(keys, key->second)) {
+        if (key != key_of_.end() && key->second != key_of(file) && !contains(keys, key->second)) {
           keys.push_back(key->second);
         }
       }
@@ -89,7 +89,7 @@ class Maker {
   using Titled = std::pair<std::string, std::string>;  // a section and a folded title
 
   void note(const fs::path& file, const Value& card) {
-    created_.push_back(_key_of(file));
+    created_.push_back(key_of(file));
     key_of_[folded(card.get("title").text())] = created_.back();
     made_.emplace_back(file, card.get("depends").list());
   }
@@ -98,8 +98,8 @@ class Maker {
     const std::string& title = cards.front().get("story").text();
     std::string& story = stories_[{section, folded(title)}];
     if (story.empty()) {
-      story = _key_of(nodes::new_node(cfg_, cfg_.hierarchy.back().type, nodes::next_key(cfg_, title, taken_),
-                                      section, title, author_, {}, playbooks::NoRequest{}));
+      story = key_of(nodes::new_node(cfg_, cfg_.hierarchy.back().type, nodes::next_key(cfg_, title, taken_),
+                                     section, title, author_, {}, playbooks::NoRequest{}));
       created_.push_back(story);
     }
     const std::vector<fs::path> files = nodes::breakdown(cfg_, story, cards, author_);
@@ -112,7 +112,7 @@ class Maker {
     for (const Value& card : cards) {
       playbooks::CardOptions options = {.task = card.get("title").text(),
                                         .layer = card.get("layer").text(),
-                                        .card_type = playbooks::_card_type(cfg_, cfg_.hierarchy_leaf)};
+                                        .card_type = playbooks::card_type_of(cfg_, cfg_.hierarchy_leaf)};
       if (card.map().has("hours"))
         options.hours = clamp(card.get("hours").real(), cfg_.est_min, cfg_.est_max);
       const std::string story = field_text(card.get("story"), "General");
@@ -139,7 +139,7 @@ class Maker {
 
 }  // namespace
 
-Map _make(const fs::path& hub, const List& sections, const std::string& actor) {
+Map make_plan(const fs::path& hub, const List& sections, const std::string& actor) {
   const std::lock_guard lock(config::config_lock(hub));
   const Config before = config::load_config(hub);
   const std::vector<config::Section> places = places_for(before, sections);
@@ -162,6 +162,6 @@ Map _make(const fs::path& hub, const List& sections, const std::string& actor) {
   return result;
 }
 
-std::string _key_of(const fs::path& card) { return upper(card.stem().string()); }
+std::string key_of(const fs::path& card) { return upper(card.stem().string()); }
 
 }  // namespace tarnvel::discovery

@@ -29,7 +29,7 @@ CardRecord node_of(const Config& cfg, const std::string& key) {
 }
 
 bool needs_stories(const Config& cfg, const CardRecord& node) {
-  return _is_outer(cfg, node) && nodes::descendants(cfg, node.key).empty();
+  return is_outer(cfg, node) && nodes::descendants(cfg, node.key).empty();
 }
 
 /// The section's text with the items in place of the template's hint; what a person wrote beside it stays.
@@ -121,8 +121,8 @@ Map intake(const fs::path& hub, const std::string& key, const std::string& actor
     return {{"created", created}};
   }
   const Value reading =
-      _ask(call, _intake_ask(cfg, filed, needs_stories(cfg, filed)), "read-back",
-           [](const Value& answer) { return !trim(answer.get("readback").text()).empty(); });
+      ask_agent(call, intake_ask(cfg, filed, needs_stories(cfg, filed)), "read-back",
+                [](const Value& answer) { return !trim(answer.get("readback").text()).empty(); });
 
   const std::lock_guard lock(config::config_lock(hub));
   // While the agent worked, people may have moved the node, given it children or set the project's code.
@@ -141,20 +141,20 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
   const bool revised = !trim(wishes.feedback).empty() && stored.get("key") == upper(node.key) &&
                        stored.get("status") != "applied";
   Map answer =
-      _ask_for_cards(call, _breakdown_ask(cfg, node, wishes, revised ? stored.get("cards").list() : List()));
+      ask_for_cards(call, breakdown_ask(cfg, node, wishes, revised ? stored.get("cards").list() : List()));
   for (Value& card : answer["cards"].make_list()) {
     // Without a story it could not be applied.
-    if (_is_outer(cfg, node) && !card.map().has("story")) card["story"] = _title(node.task);
+    if (is_outer(cfg, node) && !card.map().has("story")) card["story"] = _title(node.task);
   }
 
-  Map document = _status_fields(PROPOSED, actor);
+  Map document = status_fields(PROPOSED, actor);
   document.set("key", upper(node.key));
   document.merge(answer);
-  _store(hub, BREAKDOWN, document);
+  store_proposal(hub, BREAKDOWN, document);
   return document;
 }
 
-Map breakdown(const fs::path& hub) { return _load(hub, BREAKDOWN); }
+Map breakdown(const fs::path& hub) { return load_proposal(hub, BREAKDOWN); }
 
 Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor, std::string_view key) {
   const std::lock_guard lock(config::config_lock(hub));
@@ -174,18 +174,18 @@ Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& 
   std::vector<std::string> created;
   try {
     for (const fs::path& file : nodes::breakdown(cfg, node, chosen, {actor, cfg.today()})) {
-      created.push_back(_key_of(file));
+      created.push_back(key_of(file));
     }
   } catch (const nodes::NodeError& error) {
     throw ValueError(error.what());
   }
-  _settle(hub, BREAKDOWN, "applied", actor);
+  settle_proposal(hub, BREAKDOWN, "applied", actor);
   return {{"status", "applied"}, {"story", node}, {"created", created}};
 }
 
 Map discard_breakdown(const fs::path& hub, const std::string& actor, std::string_view key) {
   const std::lock_guard lock(config::config_lock(hub));
-  const bool discarded = is_for(breakdown(hub), key) && _settle(hub, BREAKDOWN, DISCARDED, actor);
+  const bool discarded = is_for(breakdown(hub), key) && settle_proposal(hub, BREAKDOWN, DISCARDED, actor);
   return {{"status", discarded ? DISCARDED : "none"}};
 }
 
@@ -195,8 +195,8 @@ replan_watch::ScopeVerdict judge_scope(const Config& cfg, const std::string& key
   for (nodes::FoundCard& found : nodes::find_cards(cfg, record.children)) {
     if (found.first) planned.push_back(std::move(*found.first));
   }
-  const Value answer = _ask(call, _verdict_ask(cfg, key, record, planned), "verdict",
-                            [](const Value& verdict) { return verdict.get("cards").is_list(); });
+  const Value answer = ask_agent(call, verdict_ask(cfg, key, record, planned), "verdict",
+                                 [](const Value& verdict) { return verdict.get("cards").is_list(); });
   replan_watch::ScopeVerdict verdict;
   for (const CardRecord& card : planned) {
     verdict.cards.push_back(verdict_on(card, answer.get("cards").list()));

@@ -89,7 +89,7 @@ std::string resolve_engine(std::string_view engine_id, std::string_view /*purpos
 bool validate_shape(const Value& plan) {
   const auto is_section = [](const Value& section) {
     const bool named = !_title(section.get("name").text() + section.get("title").text()).empty();
-    return named && (section.get("cards").is_null() || _are_cards(section.get("cards")));
+    return named && (section.get("cards").is_null() || are_cards(section.get("cards")));
   };
   return plan.get("sections").is_list() && std::ranges::all_of(plan.get("sections").list(), is_section);
 }
@@ -98,22 +98,22 @@ Map discover(const fs::path& hub, const Brief& brief, bool text_only, const Agen
              const std::string& actor) {
   const std::vector<fs::path> files = attachments_of(hub, brief);
   const Config cfg = config::load_config(hub);
-  const List sections = call ? _ask_for_plan(call, _plan_ask(cfg, brief.requirement, files, text_only))
-                             : seed_sections(cfg, _seeds(brief.requirement, files));
+  const List sections = call ? ask_for_plan(call, plan_ask(cfg, brief.requirement, files, text_only))
+                             : seed_sections(cfg, seeds_of(brief.requirement, files));
   // The proposal is shared through git: it names no folder of this machine.
   std::vector<std::string> attachments;
   for (const fs::path& file : files) attachments.push_back(relative_path(file, cfg.root));
 
   Map document = {{"status", PROPOSED}, {"mode", call ? "live" : "seed"}};
-  document.merge(_status_fields(PROPOSED, actor));
+  document.merge(status_fields(PROPOSED, actor));
   document.merge({{"requirement", brief.requirement},
                   {"attachments", attachments},
                   {"plan", Map{{"sections", sections}}}});
-  _store(hub, PROPOSAL, document);
+  store_proposal(hub, PROPOSAL, document);
   return document;
 }
 
-Map proposal(const fs::path& hub) { return _load(hub, PROPOSAL); }
+Map proposal(const fs::path& hub) { return load_proposal(hub, PROPOSAL); }
 
 Map words_to_plan(const fs::path& hub) {
   const Map last = proposal(hub);
@@ -137,13 +137,13 @@ Map stamp_plan(const fs::path& hub, const Value& plan, const std::string& actor)
   if (!validate_shape(plan)) throw ValueError("plan must be a valid {sections:[...]} skeleton");
   const std::lock_guard lock(config::config_lock(hub));
   Map result = {{"status", "approved"}};
-  result.merge(_make(hub, _tidy_sections(plan), actor));
-  _settle(hub, PROPOSAL, "approved", actor);
+  result.merge(make_plan(hub, tidy_sections(plan), actor));
+  settle_proposal(hub, PROPOSAL, "approved", actor);
   return result;
 }
 
 Map discard_proposal(const fs::path& hub, const std::string& actor) {
-  _settle(hub, PROPOSAL, DISCARDED, actor);
+  settle_proposal(hub, PROPOSAL, DISCARDED, actor);
   return proposal(hub);
 }
 
@@ -154,12 +154,12 @@ Map add_cards(const fs::path& hub, const std::string& section, const std::string
   if (call) {
     const Config cfg = config::load_config(hub);
     const std::string name = field_text(scaffold::known_section(cfg, section), section);
-    cards = _ask_for_cards(call, _cards_ask(cfg, name, brief.requirement, files)).get("cards").list();
+    cards = ask_for_cards(call, cards_ask(cfg, name, brief.requirement, files)).get("cards").list();
   } else {
-    for (Seed& seed : _seeds(brief.requirement, files)) cards.push_back(std::move(seed.card));
+    for (Seed& seed : seeds_of(brief.requirement, files)) cards.push_back(std::move(seed.card));
     if (cards.empty()) throw ValueError("nothing to make cards from — write a requirement or attach a text");
   }
-  Map result = _make(hub, {planned_section(_title(section), _title(section_title), cards)}, actor);
+  Map result = make_plan(hub, {planned_section(_title(section), _title(section_title), cards)}, actor);
   result.erase("sections");
   return result;
 }

@@ -183,12 +183,12 @@ harness::AgentAsk brief_ask(const Config& cfg, const std::string& task, const st
 
 }  // namespace
 
-bool _is_outer(const Config& cfg, const CardRecord& node) {
+bool is_outer(const Config& cfg, const CardRecord& node) {
   return cfg.hierarchy.size() > 1 && node.type == cfg.hierarchy.front().type;
 }
 
-harness::AgentAsk _plan_ask(const Config& cfg, const std::string& requirement,
-                            const std::vector<fs::path>& attachments, bool text_only) {
+harness::AgentAsk plan_ask(const Config& cfg, const std::string& requirement,
+                           const std::vector<fs::path>& attachments, bool text_only) {
   const std::string task = fill(
       PLAN_TASK,
       {{"name", cfg.project_name}, {"reading", text_only ? std::string(READ_WORDS_ONLY) : reading(cfg)}});
@@ -198,8 +198,8 @@ harness::AgentAsk _plan_ask(const Config& cfg, const std::string& requirement,
                    existing_work(cfg) + card_know_how(cfg) + card_rules(cfg) + answer_rule(cfg, example));
 }
 
-harness::AgentAsk _cards_ask(const Config& cfg, const std::string& section, const std::string& requirement,
-                             const std::vector<fs::path>& attachments) {
+harness::AgentAsk cards_ask(const Config& cfg, const std::string& section, const std::string& requirement,
+                            const std::vector<fs::path>& attachments) {
   const std::string task = fill(
       CARDS_TASK, {{"section", literal(section)}, {"name", cfg.project_name}, {"reading", reading(cfg)}});
   return brief_ask(cfg, task, requirement, attachments,
@@ -207,7 +207,7 @@ harness::AgentAsk _cards_ask(const Config& cfg, const std::string& section, cons
                        answer_rule(cfg, cards_example(cfg)));
 }
 
-harness::AgentAsk _intake_ask(const Config& cfg, const CardRecord& node, bool with_stories) {
+harness::AgentAsk intake_ask(const Config& cfg, const CardRecord& node, bool with_stories) {
   std::string task = fill(INTAKE_TASK, node_fields(cfg, node)), example(INTAKE_EXAMPLE);
   if (with_stories) {
     task += fill(STORIES_TASK, inner_tier(cfg));
@@ -217,10 +217,10 @@ harness::AgentAsk _intake_ask(const Config& cfg, const CardRecord& node, bool wi
           answer_rule(cfg, "{" + example + "}")};
 }
 
-harness::AgentAsk _breakdown_ask(const Config& cfg, const CardRecord& node, const BreakdownWishes& wishes,
-                                 const List& earlier) {
+harness::AgentAsk breakdown_ask(const Config& cfg, const CardRecord& node, const BreakdownWishes& wishes,
+                                const List& earlier) {
   std::string prompt = fill(BREAKDOWN_TASK, node_fields(cfg, node));
-  if (_is_outer(cfg, node)) prompt += fill(NAME_STORIES, inner_tier(cfg));
+  if (is_outer(cfg, node)) prompt += fill(NAME_STORIES, inner_tier(cfg));
   prompt += node_material(cfg, node) + verbatim("what the person adds", wishes.extra);
   if (!earlier.empty()) prompt += verbatim("your earlier proposal, to be revised", json_pretty(earlier));
   prompt += verbatim("what the person wants changed", wishes.feedback);
@@ -231,9 +231,9 @@ harness::AgentAsk _breakdown_ask(const Config& cfg, const CardRecord& node, cons
           card_know_how(cfg) + card_rules(cfg) + answer_rule(cfg, cards_example(cfg))};
 }
 
-harness::AgentAsk _verdict_ask(const Config& cfg, const std::string& key,
-                               const replan_watch::ScopeRecord& record,
-                               const std::vector<CardRecord>& planned) {
+harness::AgentAsk verdict_ask(const Config& cfg, const std::string& key,
+                              const replan_watch::ScopeRecord& record,
+                              const std::vector<CardRecord>& planned) {
   std::string prompt = fill(VERDICT_TASK, {{"key", key}});
   for (const replan_watch::RecordSection& section : record.sections) {
     prompt += verbatim(section.heading + ", before", trimmed_text(section.before, "(nothing)")) +

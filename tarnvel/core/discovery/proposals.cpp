@@ -12,7 +12,7 @@ const fs::path FOLDER = fs::path(config::FILES_REL) / ".plan";
 
 }  // namespace
 
-Map _load(const fs::path& hub, std::string_view name) {
+Map load_proposal(const fs::path& hub, std::string_view name) {
   const fs::path file = hub / FOLDER / name;
   try {
     return repository::stays_inside(hub, file) ? json_parse(read_bytes(file)).map() : Map();
@@ -21,23 +21,24 @@ Map _load(const fs::path& hub, std::string_view name) {
   }
 }
 
-void _store(const fs::path& hub, std::string_view name, const Map& document) {
+void store_proposal(const fs::path& hub, std::string_view name, const Map& document) {
   repository::require_inside(hub, hub / FOLDER);
   const std::lock_guard lock(config::config_lock(hub));
   make_folders(hub / FOLDER);
   write_own(hub / FOLDER / name, json_pretty(document) + "\n");
 }
 
-Map _status_fields(std::string_view status, const std::string& actor) {
+Map status_fields(std::string_view status, const std::string& actor) {
   return {{"status", status}, {"at", utc_seconds(wall_now())}, {"by", actor}};
 }
 
-bool _settle(const fs::path& hub, std::string_view name, std::string_view status, const std::string& actor) {
+bool settle_proposal(const fs::path& hub, std::string_view name, std::string_view status,
+                     const std::string& actor) {
   const std::lock_guard lock(config::config_lock(hub));
-  Map document = _load(hub, name);
+  Map document = load_proposal(hub, name);
   if (document.get("status").text() != PROPOSED) return false;
-  document.merge(_status_fields(status, actor));
-  _store(hub, name, document);
+  document.merge(status_fields(status, actor));
+  store_proposal(hub, name, document);
   return true;
 }
 

@@ -61,7 +61,7 @@ bool is_small_text(const fs::path& file) {
 
 }  // namespace
 
-std::vector<Seed> _seeds(const std::string& requirement, const std::vector<fs::path>& attachments) {
+std::vector<Seed> seeds_of(const std::string& requirement, const std::vector<fs::path>& attachments) {
   const std::string words = fold_newlines(requirement);
   std::vector<Seed> seeds = seeds_in(words);
   if (const std::string_view all = trim(words); seeds.empty() && !all.empty()) {

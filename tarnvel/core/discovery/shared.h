@@ -18,46 +18,47 @@ using config::Config;
 inline constexpr std::string_view PROPOSED = "proposed", DISCARDED = "discarded";
 
 /// A file of the folder of proposals; empty when it is missing or broken.
-Map _load(const fs::path& hub, std::string_view name);
-void _store(const fs::path& hub, std::string_view name, const Map& document);
+Map load_proposal(const fs::path& hub, std::string_view name);
+void store_proposal(const fs::path& hub, std::string_view name, const Map& document);
 /// The fields that say who gave a proposal its status, and when.
-Map _status_fields(std::string_view status, const std::string& actor);
+Map status_fields(std::string_view status, const std::string& actor);
 /// Ends a stored proposal that is still open; false when there is none.
-bool _settle(const fs::path& hub, std::string_view name, std::string_view status, const std::string& actor);
+bool settle_proposal(const fs::path& hub, std::string_view name, std::string_view status,
+                     const std::string& actor);
 
 // ---- The agent's answers
 
 /// Asks the agent, and gives the JSON object of its answer. `ValueError` that names `what` when there is
 /// none that `fits`.
-Value _ask(const AgentCall& call, const harness::AgentAsk& ask, std::string_view what,
-           const std::function<bool(const Value&)>& fits);
+Value ask_agent(const AgentCall& call, const harness::AgentAsk& ask, std::string_view what,
+                const std::function<bool(const Value&)>& fits);
 /// A list of mappings, each with a title.
-bool _are_cards(const Value& cards);
+bool are_cards(const Value& cards);
 /// On one line, and not longer than a title may be.
 std::string _title(const Value& text);
 /// The sections of a plan that has its shape, tidied: with the known keys only, and of a card only those that
 /// can be used.
-List _tidy_sections(const Value& plan);
+List tidy_sections(const Value& plan);
 /// Asks for {`cards`, `note`}; both come tidied. An answer without any card is refused with its note.
-Map _ask_for_cards(const AgentCall& call, const harness::AgentAsk& ask);
+Map ask_for_cards(const AgentCall& call, const harness::AgentAsk& ask);
 /// Asks for a plan; its tidied sections.
-List _ask_for_plan(const AgentCall& call, const harness::AgentAsk& ask);
+List ask_for_plan(const AgentCall& call, const harness::AgentAsk& ask);
 
 // ---- Prompts
 
-harness::AgentAsk _plan_ask(const Config& cfg, const std::string& requirement,
-                            const std::vector<fs::path>& attachments, bool text_only);
-harness::AgentAsk _cards_ask(const Config& cfg, const std::string& section, const std::string& requirement,
-                             const std::vector<fs::path>& attachments);
-harness::AgentAsk _intake_ask(const Config& cfg, const cards::CardRecord& node, bool with_stories);
+harness::AgentAsk plan_ask(const Config& cfg, const std::string& requirement,
+                           const std::vector<fs::path>& attachments, bool text_only);
+harness::AgentAsk cards_ask(const Config& cfg, const std::string& section, const std::string& requirement,
+                            const std::vector<fs::path>& attachments);
+harness::AgentAsk intake_ask(const Config& cfg, const cards::CardRecord& node, bool with_stories);
 /// `earlier` holds the cards to revise, or none.
-harness::AgentAsk _breakdown_ask(const Config& cfg, const cards::CardRecord& node,
-                                 const BreakdownWishes& wishes, const List& earlier);
-harness::AgentAsk _verdict_ask(const Config& cfg, const std::string& key,
-                               const replan_watch::ScopeRecord& record,
-                               const std::vector<cards::CardRecord>& planned);
+harness::AgentAsk breakdown_ask(const Config& cfg, const cards::CardRecord& node,
+                                const BreakdownWishes& wishes, const List& earlier);
+harness::AgentAsk verdict_ask(const Config& cfg, const std::string& key,
+                              const replan_watch::ScopeRecord& record,
+                              const std::vector<cards::CardRecord>& planned);
 /// Whether other nodes lie below nodes of the card's type.
-bool _is_outer(const Config& cfg, const cards::CardRecord& node);
+bool is_outer(const Config& cfg, const cards::CardRecord& node);
 
 // ---- Planning without an agent
 
@@ -65,14 +66,14 @@ struct Seed {
   std::string heading;  // the "# " heading that it follows, or ""
   Map card;
 };
-std::vector<Seed> _seeds(const std::string& requirement, const std::vector<fs::path>& attachments);
+std::vector<Seed> seeds_of(const std::string& requirement, const std::vector<fs::path>& attachments);
 
 // ---- Making cards
 
 /// Makes tidied sections and their cards: {`sections`, `created`, `skipped`}. When a card cannot be written,
 /// those before it stay.
-Map _make(const fs::path& hub, const List& sections, const std::string& actor);
+Map make_plan(const fs::path& hub, const List& sections, const std::string& actor);
 /// The key of a card that the engine has just written.
-std::string _key_of(const fs::path& card);
+std::string key_of(const fs::path& card);
 
 }  // namespace tarnvel::discovery

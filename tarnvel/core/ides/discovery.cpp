@@ -203,7 +203,7 @@ std::vector<IdeProbe> probe_ides(bool force) {
     const std::scoped_lock lock(mutex);
     if (probed) return *probed;
   }
-  std::vector<IdeProbe> found = _find_launchers(this_host());
+  std::vector<IdeProbe> found = find_launchers(this_host());
   const std::scoped_lock lock(mutex);
   probed = found;
   return found;
@@ -251,7 +251,7 @@ std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host) 
   return paths;
 }
 
-std::vector<IdeProbe> _find_launchers(const Host& host) {
+std::vector<IdeProbe> find_launchers(const Host& host) {
   return probes([&](const IdeEntry& ide) { return find_launcher(ide, host); });
 }
 

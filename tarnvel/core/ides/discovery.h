@@ -25,6 +25,6 @@ Host this_host();
 /// Where the launcher may have been installed, in the order in which it is looked for.
 std::vector<fs::path> standard_paths(std::string_view ide_id, const Host& host = this_host());
 /// A search of the machine.
-std::vector<IdeProbe> _find_launchers(const Host& host);
+std::vector<IdeProbe> find_launchers(const Host& host);
 
 }  // namespace tarnvel::ides

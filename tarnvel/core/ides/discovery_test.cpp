@@ -39,7 +39,7 @@ class Machine : public Folder {
     };
   }
   std::string found(std::string_view ide, Platform platform = Platform::WINDOWS) const {
-    const std::string path = path_of(_find_launchers(host(platform)), ide);
+    const std::string path = path_of(find_launchers(host(platform)), ide);
     return path.empty() ? "" : fs::relative(path, this->path()).generic_string();
   }
 

@@ -3,7 +3,7 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/knowledge/shared.h"
 #include "tarnvel/core/prompt_parts.h"
 #include "tarnvel/core/repository.h"
 

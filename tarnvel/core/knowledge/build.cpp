@@ -3,7 +3,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/knowledge.h"
-#include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/knowledge/shared.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 

@@ -9,7 +9,7 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
-#include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/knowledge/shared.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 
@@ -51,12 +51,12 @@ void add_trackers(const config::Config& cfg, Files& files) {
 void add_pages(const fs::path& hub, Files& files) {
   const fs::path docs = hub / "docs";
   const auto any = [](const std::string&) { return true; };
-  for (const std::string& name : sources::_files_below(docs / ARCHIVE, any, is_page)) {
+  for (const std::string& name : sources::files_below(docs / ARCHIVE, any, is_page)) {
     files.add("archive", "docs/" + std::string(ARCHIVE) + "/" + name);
   }
   const auto shown = [](const std::string& name) { return !is_hidden(name); };
   const auto shown_page = [](const std::string& name) { return !is_hidden(name) && is_page(name); };
-  for (const std::string& name : sources::_files_below(docs, shown, shown_page)) {
+  for (const std::string& name : sources::files_below(docs, shown, shown_page)) {
     if ("docs/" + name != REQUIREMENTS_INBOX) files.add("bible", "docs/" + name);
   }
 }
@@ -161,7 +161,7 @@ std::vector<std::pair<std::size_t, std::size_t>> _changelog_entries(
 }
 
 std::optional<fs::path> git_root(const fs::path& hub) {
-  const auto answer = identity::_git_output({"rev-parse", "--show-toplevel"}, hub, GIT_TIMEOUT);
+  const auto answer = identity::git_output({"rev-parse", "--show-toplevel"}, hub, GIT_TIMEOUT);
   return answer ? std::optional(fs::path(trim(*answer))) : std::nullopt;
 }
 

@@ -1,4 +1,4 @@
-#include "tarnvel/core/knowledge/state.h"
+#include "tarnvel/core/knowledge/shared.h"
 
 #include <fstream>
 
@@ -72,7 +72,7 @@ std::vector<Input> all_inputs(const config::Config& cfg, const Value& state) {
   if (is_file(cfg.root / REQUIREMENTS_INBOX)) add(std::string(REQUIREMENTS_INBOX), "");
   for (const sources::SourceFile& source : sources::list_sources(cfg)) {
     // What lies in docs/ is a page already.
-    if (source.exists && !source.rel.starts_with("docs/") && sources::_is_document(source.rel)) {
+    if (source.exists && !source.rel.starts_with("docs/") && sources::is_document(source.rel)) {
       add(source.rel, source.note);
     }
   }

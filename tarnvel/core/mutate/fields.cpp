@@ -85,7 +85,7 @@ std::optional<std::string> accepted(std::string_view fm, const std::string& key,
   if (!ok) return std::nullopt;
   return rendered([&] {
     if (key == "labels" && options.listed_labels) {
-      value = merged_labels(value, _card_value(fm, key), *options.listed_labels);
+      value = merged_labels(value, card_value(fm, key), *options.listed_labels);
     }
     return core ? _fmt(key, value) : _fmt_typed(extra->second, value);
   });
@@ -121,7 +121,7 @@ bool needs_evidence(const Map& front_matter, const Map& changes, const EditOptio
 std::optional<std::string> edited(std::string_view fm, const Map& changes, const EditOptions& options,
                                   CardEditResult& result) {
   const Map fields = evidence_fields(options.evidence_manifest);
-  const Map front_matter = _load_front_matter(fm).value_or(Map());
+  const Map front_matter = load_front_matter(fm).value_or(Map());
   Map values = front_matter.get("evidence").map();
   Map evidence;
   for (const auto& [id, value] : options.evidence_changes) {
@@ -157,7 +157,7 @@ bool stamp_list(const fs::path& card, const std::string& key, std::string_view t
                 std::optional<Date> today) {
   const std::string new_tag(trim(tag));
   const auto change = [&](std::string_view fm) -> std::optional<std::string> {
-    const Value current = _card_value(fm, key);
+    const Value current = card_value(fm, key);
     std::vector<std::string> tags;
     if (current.is_list()) {
       tags = _as_list(current);
@@ -172,7 +172,7 @@ bool stamp_list(const fs::path& card, const std::string& key, std::string_view t
     tags.push_back(new_tag);
     return _set_mapping_values(fm, "card", {{key, _fmt_typed("tags", tags)}}, true);
   };
-  return _edit_front_matter(card, NO_FRONT_MATTER, change, log, today);
+  return edit_front_matter(card, NO_FRONT_MATTER, change, log, today);
 }
 
 }  // namespace
@@ -206,7 +206,7 @@ CardEditResult edit_card(const fs::path& card, const Map& changes, const EditOpt
   }
   CardEditResult result;
   const auto change = [&](std::string_view fm) { return edited(fm, changes, options, result); };
-  _edit_front_matter(card, NO_FRONT_MATTER, change, log, options.today);
+  edit_front_matter(card, NO_FRONT_MATTER, change, log, options.today);
   return result;
 }
 

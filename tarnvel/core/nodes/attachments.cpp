@@ -55,7 +55,8 @@ fs::path folder_of(const Config& cfg, std::string_view key) {
 
 }  // namespace
 
-std::vector<std::string> _store(const Config& cfg, std::string_view key, const Value& files, NewFiles& made) {
+std::vector<std::string> store_proposal(const Config& cfg, std::string_view key, const Value& files,
+                                        NewFiles& made) {
   const std::vector<Upload> uploads = read_uploads(cfg, files);
   const fs::path folder = folder_of(cfg, key);
   // Links come into a hub with any commit.
@@ -74,18 +75,18 @@ std::vector<std::string> _store(const Config& cfg, std::string_view key, const V
 std::vector<std::string> store_attachments(const Config& cfg, std::string_view key, const Value& files) {
   const std::lock_guard lock(config::config_lock(cfg.root));
   NewFiles made;
-  std::vector<std::string> stored = _store(cfg, key, files, made);
+  std::vector<std::string> stored = store_proposal(cfg, key, files, made);
   made.keep();
   return stored;
 }
 
 Map add_files(const Config& cfg, std::string_view key, const Value& files, const Author& author) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const cards::CardRecord card = _card(cfg, key).card;
+  const cards::CardRecord card = card_to_change(cfg, key).card;
   NewFiles made;
   List entries;
   std::vector<std::string> names;
-  for (const std::string& stored : _store(cfg, card.key, files, made)) {
+  for (const std::string& stored : store_proposal(cfg, card.key, files, made)) {
     const auto [name, href] = request::attachment_link(stored, node_rel_dir(cfg, card.path));
     entries.push_back(Map{{"name", name}, {"rel", stored}, {"href", href}});
     names.push_back(name);

@@ -89,14 +89,14 @@ void relink_moved(const Config& cfg, const fs::path& from, const fs::path& to) {
 
 /// Whether the card counts as part of a node because of where it lies.
 bool lies_in_node(const Config& cfg, const Located& what) {
-  const std::string above = what.card.node ? _outer_type(cfg) : _inner_type(cfg);
+  const std::string above = what.card.node ? outer_type(cfg) : inner_type(cfg);
   return what.card.type != above &&
-         !_enclosing_node(cfg, what.section, what.card.path.parent_path(), above).empty();
+         !enclosing_node(cfg, what.section, what.card.path.parent_path(), above).empty();
 }
 
 bool fits_below(const Config& cfg, const CardRecord& card, const CardRecord& parent) {
   if (!card.node) return takes_cards(cfg, parent);
-  return parent.node && card.type == _inner_type(cfg) && parent.type == _outer_type(cfg);
+  return parent.node && card.type == inner_type(cfg) && parent.type == outer_type(cfg);
 }
 
 // ---- Cards below a node
@@ -128,17 +128,17 @@ std::vector<CardRecord> directly_below(const Config& cfg, const CardRecord& node
 }  // namespace
 
 void _stamp_log(const fs::path& card, std::string_view text, std::optional<Date> today) {
-  mutate::_append_log(card, text, today);
+  mutate::append_log(card, text, today);
 }
 
 bool takes_cards(const Config& cfg, const CardRecord& parent) {
-  return parent.node && parent.type == _inner_type(cfg);
+  return parent.node && parent.type == inner_type(cfg);
 }
 
 Map reparent(const Config& cfg, std::string_view key, std::string_view parent, const Author& author,
              bool move) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const Located card = _card(cfg, key);
+  const Located card = card_to_change(cfg, key);
   const std::string card_key = upper(card.card.key), parent_key = upper(trim(parent));
   fs::path target = cfg.cards / card.section;
   bool elsewhere = false;
@@ -191,7 +191,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
 
 Map delete_(const Config& cfg, std::string_view key, const Author& author, bool force) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const Located node = _node(cfg, key);
+  const Located node = node_to_change(cfg, key);
   const std::string node_key = upper(node.card.key);
   const std::vector<CardRecord> left = directly_below(cfg, node.card);
   if (!left.empty() && !force) {
@@ -205,7 +205,7 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
   const fs::path& file = node.card.path;
   const auto card_lock = locks::lock_card(file);
   NewFiles made;
-  _keep_taken(cfg, node_key, "was deleted by " + author.actor + "; no other card gets its key", made);
+  keep_taken(cfg, node_key, "was deleted by " + author.actor + "; no other card gets its key", made);
   if (std::error_code error; !fs::remove(file, error)) throw_os_error(error.value(), path_text(file));
   made.keep();
   remove_empty(file.parent_path(), cfg.cards / node.section);
@@ -214,7 +214,7 @@ Map delete_(const Config& cfg, std::string_view key, const Author& author, bool 
 
 Map keep_scope(const Config& cfg, std::string_view key, const Author& author) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const CardRecord card = _node(cfg, key).card;
+  const CardRecord card = node_to_change(cfg, key).card;
   if (!hierarchy::scope_changed(card)) throw _refuse(409, upper(card.key) + " is not flagged", "key");
   const std::string day = replan_watch::keep_date(cfg, card.key);
   const std::string change = "the scope change" + (day.empty() ? "" : " of " + day);
@@ -224,7 +224,7 @@ Map keep_scope(const Config& cfg, std::string_view key, const Author& author) {
 
 Map set_override(const Config& cfg, std::string_view key, const Value& status, const Author& author) {
   const std::lock_guard lock(config::config_lock(cfg.root));
-  const CardRecord card = _node(cfg, key).card;
+  const CardRecord card = node_to_change(cfg, key).card;
   std::string name = "Draft", log = "override cleared by " + author.actor;
   if (const std::string wanted = trimmed_text(status); !wanted.empty()) {
     const auto known = std::ranges::find(config::NODE_OVERRIDES, lower(wanted), lower);

@@ -60,7 +60,7 @@ std::vector<PlannedCard> read_plan(const Config& cfg, const List& entries) {
       card.hours = clamp(*card.hours, cfg.est_min, cfg.est_max);
     }
     const std::string type = trimmed_text(entry.get("type"), cfg.hierarchy_leaf);
-    card.type = playbooks::_card_type(cfg, type);
+    card.type = playbooks::card_type_of(cfg, type);
     if (truthy(entry.get("type")) && (!card.type || contains(cfg.hierarchy_types, card.type->id)))
       throw refuse(which + ": this hub has no cards of type " + literal(type));
     card.layer = trimmed_text(entry.get("layer"), "backend");
@@ -86,7 +86,7 @@ Story story_of(const CardRecord& card, const std::string& section) {
 std::map<std::string, Story> stories_below(const Config& cfg, const Located& outer) {
   std::map<std::string, Story> stories;
   for (const CardRecord& card : descendants(cfg, outer.card.key)) {
-    if (!card.node || card.type != _inner_type(cfg)) continue;
+    if (!card.node || card.type != inner_type(cfg)) continue;
     const std::string path = below(card.path, cfg.cards).value_or("");
     stories.emplace(folded(card.task), story_of(card, path.substr(0, path.find('/'))));
   }
@@ -118,14 +118,14 @@ fs::path create_node(const Config& cfg, const Placement& place, std::string_view
 std::vector<Story> stories_of(const Config& cfg, const Located& node, const std::vector<PlannedCard>& plan,
                               const Author& author, Keys& keys, NewFiles& made) {
   const Story top = story_of(node.card, node.section);
-  if (node.card.type != _outer_type(cfg)) return std::vector(plan.size(), top);
+  if (node.card.type != outer_type(cfg)) return std::vector(plan.size(), top);
   std::vector<Story> found;
   auto stories = stories_below(cfg, node);
   for (const PlannedCard& card : plan) {
     const auto [story, missing] = stories.try_emplace(folded(card.story));
     if (missing) {
       Placement place = {
-          _inner_type(cfg), keys.next(), node.section, top.key, _free_folder(top.folder, card.story), {}};
+          inner_type(cfg), keys.next(), node.section, top.key, free_folder(top.folder, card.story), {}};
       place.file = place.dir / (lower(place.key) + ".md");
       write_node(cfg, place, card.story, author, NoRequest{}, made);
       story->second = {place.key, card.story, place.section, place.dir};
@@ -170,8 +170,8 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
                                 const Author& author) {
   const std::lock_guard lock(config::config_lock(cfg.root));
   const std::vector<PlannedCard> plan = read_plan(cfg, cards);
-  const Located node = _node(cfg, node_key, "story");
-  if (node.card.type == _outer_type(cfg)) {
+  const Located node = node_to_change(cfg, node_key, "story");
+  if (node.card.type == outer_type(cfg)) {
     const auto lost = std::ranges::find(plan, "", &PlannedCard::story);
     if (lost != plan.end()) {
       throw _refuse(400, "card " + std::to_string(lost - plan.begin() + 1) + ": name its story", "cards");

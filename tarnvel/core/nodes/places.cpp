@@ -111,7 +111,7 @@ std::string section_of(const Config& cfg, std::string_view given, const std::opt
 fs::path existing_folder(const Config& cfg, const Placement& place, const std::string& folder) {
   const fs::path section = cfg.cards / place.section, dir = normalized(section / trim(folder));
   const auto inside = below(dir, section);
-  if (inside == "" && place.type != _inner_type(cfg)) throw _refuse(400, "choose a folder", "folder");
+  if (inside == "" && place.type != inner_type(cfg)) throw _refuse(400, "choose a folder", "folder");
   if (!inside || !is_dir(dir) || !is_inside(dir, section)) {
     throw _refuse(404, "unknown folder '" + folder + "'", "folder");
   }
@@ -123,11 +123,11 @@ fs::path existing_folder(const Config& cfg, const Placement& place, const std::s
 
 }  // namespace
 
-std::string _outer_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.front().type; }
-std::string _inner_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.back().type; }
+std::string outer_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.front().type; }
+std::string inner_type(const Config& cfg) { return cfg.hierarchy.empty() ? "" : cfg.hierarchy.back().type; }
 
-std::string _enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
-                            std::string_view type) {
+std::string enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
+                           std::string_view type) {
   for (; below(folder, cfg.cards / section); folder = folder.parent_path()) {
     if (const auto head = head_of(cfg, folder, type)) return upper(head->key);
   }
@@ -147,7 +147,7 @@ Keys::Keys(const Config& cfg, const std::set<std::string>& taken) : prefix_(pref
 
 std::string Keys::next() { return prefix_ + "-" + std::to_string(++last_); }
 
-void _keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made) {
+void keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made) {
   const auto folder = cfg.files_of(key);
   if (!folder || !numbered_key(key) || !is_plain_key(key) || !repository::stays_inside(cfg.root, *folder))
     return;
@@ -186,7 +186,7 @@ std::string node_rel_dir(const Config& cfg, const fs::path& card) {
   return shown_path(card.parent_path(), cfg.root);
 }
 
-fs::path _free_folder(const fs::path& parent, std::string_view title) {
+fs::path free_folder(const fs::path& parent, std::string_view title) {
   const std::string name(first(playbooks::_slug(title), LONGEST_FOLDER));
   fs::path folder = parent / name;
   for (int number = 2; tarnvel::exists(folder) || folder.filename() == playbooks::NO_STORY_FOLDER; ++number)
@@ -205,7 +205,7 @@ Placement _placement(const Config& cfg, std::string_view type, std::string_view 
   std::optional<Located> above;
   place.parent = upper(trim(parent));
   if (!place.parent.empty()) {
-    const std::string outer = _outer_type(cfg);
+    const std::string outer = outer_type(cfg);
     if (place.type == outer) throw _refuse(400, "a node of type " + outer + " has no parent", "parent");
     auto [card, its_section] = find_card(cfg, place.parent);
     if (!card) throw _refuse(404, "unknown parent " + place.parent, "parent");
@@ -215,10 +215,10 @@ Placement _placement(const Config& cfg, std::string_view type, std::string_view 
   place.section = section_of(cfg, section, above);
   if (folder) {
     place.dir = existing_folder(cfg, place, *folder);
-    if (place.type == _inner_type(cfg))
-      place.parent = _enclosing_node(cfg, place.section, place.dir, _outer_type(cfg));
+    if (place.type == inner_type(cfg))
+      place.parent = enclosing_node(cfg, place.section, place.dir, outer_type(cfg));
   } else {
-    place.dir = _free_folder(above ? above->card.path.parent_path() : cfg.cards / place.section, title);
+    place.dir = free_folder(above ? above->card.path.parent_path() : cfg.cards / place.section, title);
   }
   place.file = place.dir / (lower(place.key) + ".md");
   return place;

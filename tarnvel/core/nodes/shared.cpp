@@ -11,15 +11,15 @@ NodeError _refuse(int status, std::string_view error, std::string_view field) {
   return {status, refusal_payload(error, {{"field", field}})};
 }
 
-Located _card(const Config& cfg, std::string_view key, std::string_view field) {
+Located card_to_change(const Config& cfg, std::string_view key, std::string_view field) {
   auto [card, section] = find_card(cfg, key);
   if (!card) throw _refuse(404, "unknown card " + std::string(trim(key)), field);
   merges::require_chosen(card->path);
   return {std::move(*card), std::move(section)};
 }
 
-Located _node(const Config& cfg, std::string_view key, std::string_view field) {
-  Located found = _card(cfg, key, field);
+Located node_to_change(const Config& cfg, std::string_view key, std::string_view field) {
+  Located found = card_to_change(cfg, key, field);
   if (!found.card.node) throw _refuse(409, upper(found.card.key) + " is not a Story/Epic node", field);
   return found;
 }

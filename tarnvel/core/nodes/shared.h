@@ -12,8 +12,8 @@
 namespace tarnvel::nodes {
 
 /// The card type of the outer and the inner tier; "" in a hub without nodes.
-std::string _outer_type(const Config& cfg);
-std::string _inner_type(const Config& cfg);
+std::string outer_type(const Config& cfg);
+std::string inner_type(const Config& cfg);
 
 struct Located {
   cards::CardRecord card;
@@ -21,13 +21,13 @@ struct Located {
 };
 /// A card that is to be changed. Refuses an unknown one with 404, in the name of the request's `field`, and
 /// one in an unfinished merge with 409.
-Located _card(const Config& cfg, std::string_view key, std::string_view field = "key");
+Located card_to_change(const Config& cfg, std::string_view key, std::string_view field = "key");
 /// The same, and with 409 one that is no node.
-Located _node(const Config& cfg, std::string_view key, std::string_view field = "key");
+Located node_to_change(const Config& cfg, std::string_view key, std::string_view field = "key");
 
 /// The key of the nearest node of that type around a folder, itself included; "" without one.
-std::string _enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
-                            std::string_view type);
+std::string enclosing_node(const Config& cfg, const std::string& section, fs::path folder,
+                           std::string_view type);
 
 /// The files and folders that a call makes: they vanish with this object unless the call ends well.
 class NewFiles {
@@ -51,10 +51,11 @@ class NewFiles {
 
 /// Leaves a file among those of a card that is to be deleted, unless it has others, so that `Keys` passes its
 /// key over.
-void _keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made);
+void keep_taken(const Config& cfg, std::string_view key, std::string_view why, NewFiles& made);
 /// A folder for a node of that title, in no use yet.
-fs::path _free_folder(const fs::path& parent, std::string_view title);
+fs::path free_folder(const fs::path& parent, std::string_view title);
 /// `store_attachments`, undone with `made`.
-std::vector<std::string> _store(const Config& cfg, std::string_view key, const Value& files, NewFiles& made);
+std::vector<std::string> store_proposal(const Config& cfg, std::string_view key, const Value& files,
+                                        NewFiles& made);
 
 }  // namespace tarnvel::nodes

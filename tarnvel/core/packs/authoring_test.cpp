@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/base/files.h"
-#include "tarnvel/core/packs/internal.h"
 #include "tarnvel/core/packs/machine_fixture.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 namespace {

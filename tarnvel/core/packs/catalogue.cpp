@@ -6,7 +6,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/content.h"
-#include "tarnvel/core/packs/internal.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 namespace {
@@ -141,7 +141,7 @@ Library catalog(bool force) {
   return value;
 }
 
-int _catalog_builds() {
+int catalog_builds() {
   const std::lock_guard lock(catalog_cache().mutex);
   return catalog_cache().builds;
 }

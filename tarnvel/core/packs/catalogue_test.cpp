@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/core/packs/internal.h"
 #include "tarnvel/core/packs/machine_fixture.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 namespace {
@@ -49,11 +49,11 @@ TEST_F(Catalogue, LatestVersionsByDomainAndMission) {
 }
 
 TEST_F(Catalogue, IsReadAgainOnlyAfterAChange) {
-  const int builds = _catalog_builds();
+  const int builds = catalog_builds();
   const Library nothing = catalog();
   EXPECT_TRUE(nothing->empty());
   EXPECT_EQ(catalog(), nothing);
-  EXPECT_EQ(_catalog_builds(), builds + 1);
+  EXPECT_EQ(catalog_builds(), builds + 1);
   const fs::path file = folder_.write("mine/ops/1/pack.yml", "domain: Finance");
   const Library one = catalog();
   EXPECT_EQ(one->size(), 1U);
@@ -61,7 +61,7 @@ TEST_F(Catalogue, IsReadAgainOnlyAfterAChange) {
   fs::last_write_time(file, fs::last_write_time(file) + std::chrono::seconds(1));
   EXPECT_NE(catalog(), one);
   EXPECT_NE(catalog(true), one);
-  EXPECT_EQ(_catalog_builds(), builds + 4);
+  EXPECT_EQ(catalog_builds(), builds + 4);
 }
 
 TEST_F(Catalogue, ServiceComesFirstWhenItsRowsAreWhole) {

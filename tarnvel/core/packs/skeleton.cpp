@@ -1,4 +1,4 @@
-#include "tarnvel/core/packs/internal.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 

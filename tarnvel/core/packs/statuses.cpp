@@ -3,7 +3,7 @@
 #include <set>
 
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/packs/internal.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 namespace {

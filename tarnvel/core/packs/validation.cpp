@@ -3,7 +3,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
-#include "tarnvel/core/packs/internal.h"
+#include "tarnvel/core/packs/shared.h"
 
 namespace tarnvel::packs {
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/base/yaml.h"
-#include "tarnvel/core/packs/internal.h"
+#include "tarnvel/core/packs/shared.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::packs {

@@ -38,7 +38,7 @@ void check_slug(std::string_view slug) {
 std::string live_path(const std::string& image) { return std::string(IMAGES_DIR) + "/" + image; }
 
 fs::path staging_folder(const Config& cfg, const std::string& key) {
-  return _own_folder(cfg, _own_folder(cfg, _files_folder(cfg, key)) / "chapters");
+  return own_folder(cfg, own_folder(cfg, files_folder(cfg, key)) / "chapters");
 }
 
 /// The guide of one release: its card, and where its chapters and the live ones lie.
@@ -53,43 +53,43 @@ struct Guide {
     if (!found) throw ReleaseError("no guide draft for " + tag + " — run `tarnvel guide draft " + tag + "`");
     card = std::move(*found);
     staged = staging_folder(cfg, card.key);
-    live = _own_folder(cfg, cfg.root / GUIDE_DIR);
-    live_images = _own_folder(cfg, live / IMAGES_DIR);
+    live = own_folder(cfg, cfg.root / GUIDE_DIR);
+    live_images = own_folder(cfg, live / IMAGES_DIR);
   }
 
   /// A staged chapter as readers would get it, but for the paths of its images.
   std::string staged_text(const std::string& slug) const {
-    return _without_comments(read_text(staged / (slug + ".md"), {.lossy = true}));
+    return without_comments(read_text(staged / (slug + ".md"), {.lossy = true}));
   }
 
   std::optional<std::string> live_text(const std::string& slug) const {
     const fs::path file = live / (slug + ".md");
-    return _is_own_file(file) ? std::optional(read_text(file, {.lossy = true})) : std::nullopt;
+    return is_own_file(file) ? std::optional(read_text(file, {.lossy = true})) : std::nullopt;
   }
 
   /// The card's file that a staged chapter means by `path`; nothing when there is none.
   std::optional<fs::path> image(const std::string& path) const {
-    const std::string name = _card_file_name(cfg, card.key, staged, path);
+    const std::string name = card_file_name(cfg, card.key, staged, path);
     const fs::path file = staged.parent_path() / name;
-    return !name.empty() && _is_own_file(file) ? std::optional(file) : std::nullopt;
+    return !name.empty() && is_own_file(file) ? std::optional(file) : std::nullopt;
   }
 
   /// A staged chapter as its publication would write it.
   std::string future_text(const std::string& slug) const {
-    return _relink_images(staged_text(slug), [&](const std::string& path) {
+    return relink_images(staged_text(slug), [&](const std::string& path) {
       const auto file = image(path);
-      return file ? live_path(_name_in(live_images, *file)) : path;
+      return file ? live_path(name_in(live_images, *file)) : path;
     });
   }
 };
 
 /// A live chapter for the staging folder; its images are copied to the card.
 std::string with_own_images(const Guide& guide, const std::string& text) {
-  return _relink_images(text, [&](const std::string& path) {
+  return relink_images(text, [&](const std::string& path) {
     const fs::path image = normalized(guide.live / path);
-    if (image.parent_path() != guide.live_images || !_is_own_file(image)) return path;
-    const std::string name = _copy_into(guide.staged.parent_path(), image).filename().string();
-    _flag_clean(guide.cfg, guide.card.key, name, {std::string(ALREADY_PUBLIC), date_text(guide.cfg.today())});
+    if (image.parent_path() != guide.live_images || !is_own_file(image)) return path;
+    const std::string name = copy_into(guide.staged.parent_path(), image).filename().string();
+    flag_clean(guide.cfg, guide.card.key, name, {std::string(ALREADY_PUBLIC), date_text(guide.cfg.today())});
     return "../" + name;
   });
 }
@@ -108,13 +108,13 @@ std::vector<std::string> headings_only_in(const std::string& text, const std::st
 
 std::string chapter_table(const Guide& guide) {
   std::string table = "| Chapter | State | Headings added |\n|---|---|---|\n", warnings;
-  for (const std::string& slug : _chapters_in(guide.staged)) {
+  for (const std::string& slug : chapters_in(guide.staged)) {
     const std::string text = guide.future_text(slug);
     const std::optional<std::string> live = guide.live_text(slug);
     const char* state = !live ? "new" : *live == text ? "unchanged" : "changed";
-    table += _table_row({slug, state, join(headings_only_in(text, live.value_or("")), " · ")}) + "\n";
+    table += table_row({slug, state, join(headings_only_in(text, live.value_or("")), " · ")}) + "\n";
     for (const std::string& heading : headings_only_in(live.value_or(""), text)) {
-      warnings += "\n⚠ " + slug + ": the heading " + literal(_inline_text(heading)) +
+      warnings += "\n⚠ " + slug + ": the heading " + literal(inline_text(heading)) +
                   " is gone — people have linked to it; put it back\n";
     }
   }
@@ -124,8 +124,8 @@ std::string chapter_table(const Guide& guide) {
 /// Also lists the card's images that no chapter shows yet, so that the writer knows which may be used.
 std::string image_table(const Guide& guide) {
   std::map<std::string, std::vector<std::string>> shown_in;  // by file name; by path when there is no file
-  for (const std::string& slug : _chapters_in(guide.staged)) {
-    _relink_images(guide.staged_text(slug), [&](const std::string& path) {
+  for (const std::string& slug : chapters_in(guide.staged)) {
+    relink_images(guide.staged_text(slug), [&](const std::string& path) {
       const auto image = guide.image(path);
       std::vector<std::string>& slugs = shown_in[image ? "../" + image->filename().string() : path];
       if (!contains(slugs, slug)) slugs.push_back(slug);
@@ -137,18 +137,18 @@ std::string image_table(const Guide& guide) {
     if (!file.get("image").boolean()) continue;
     const std::string path = "../" + file.get("name").text();
     const char* verdict = file.get("clean").is_null() ? "no — not flagged clean" : "yes";
-    table += _table_row({path, join(shown_in[path], ", "), verdict}) + "\n";
+    table += table_row({path, join(shown_in[path], ", "), verdict}) + "\n";
     shown_in.erase(path);
   }
   for (const auto& [path, slugs] : shown_in) {
-    table += _table_row({path, join(slugs, ", "), "no — not an image of this card"}) + "\n";
+    table += table_row({path, join(slugs, ", "), "no — not an image of this card"}) + "\n";
   }
   return table;
 }
 
 /// Replaces those of the sections that the card still has.
 void fill_sections(const Guide& guide, const Fields& texts) {
-  const std::vector<sections::CardSection> current = sections::split_sections(_body_of(guide.card.path));
+  const std::vector<sections::CardSection> current = sections::split_sections(body_of(guide.card.path));
   List edits;
   for (const auto& [heading, text] : texts) {
     if (const sections::CardSection* section = sections::find_section(current, heading)) {
@@ -164,7 +164,7 @@ void fill_sections(const Guide& guide, const Fields& texts) {
 
 /// True when the page was not there, or had another text.
 bool write_page(const fs::path& page, const std::string& text) {
-  if (_is_own_file(page) && read_text(page, {.lossy = true}) == text) return false;
+  if (is_own_file(page) && read_text(page, {.lossy = true}) == text) return false;
   make_folders(page.parent_path());
   write_own(page, text);
   return true;
@@ -175,8 +175,8 @@ bool write_index(const Guide& guide) {
   const std::optional<std::string> old = guide.live_text("index");
   if (old && !old->starts_with(GENERATED)) return false;
   std::multimap<std::string, std::string> links;  // by folded title
-  for (const std::string& slug : _chapters_in(guide.live)) {
-    const std::string title = _title_of(guide.live_text(slug).value_or(""), slug);
+  for (const std::string& slug : chapters_in(guide.live)) {
+    const std::string title = title_of(guide.live_text(slug).value_or(""), slug);
     links.emplace(folded(title), "- [" + title + "](" + percent_encode(slug) + ".md)\n");
   }
   std::string chapters;
@@ -205,7 +205,7 @@ void refuse_superseded(const Guide& guide, const std::string& tag, const std::ve
     if (later.tag == tag) return;
     const CardRecord* card = cards.draft(guide_key(later.tag));
     if (!card || !contains(card->documentedIn, later.tag)) continue;
-    for (const std::string& slug : _chapters_in(staging_folder(guide.cfg, card->key))) {
+    for (const std::string& slug : chapters_in(staging_folder(guide.cfg, card->key))) {
       if (!contains(slugs, slug) || guide.live_text(slug).value_or("") == guide.future_text(slug)) continue;
       throw ReleaseError("the guide of " + later.tag + " has published a newer chapter " + slug +
                          " — change it there, or delete " +
@@ -222,10 +222,10 @@ void publish_chapters(const Guide& guide, const std::vector<std::string>& slugs,
     publishable(guide.cfg, guide.card.key, texts.back(), guide.staged);
   }
   for (std::size_t i = 0; i < slugs.size(); ++i) {
-    const std::string text = _relink_images(texts[i], [&](const std::string& path) {
+    const std::string text = relink_images(texts[i], [&](const std::string& path) {
       const fs::path image = normalized(guide.staged / path);
-      const bool is_new = !is_file(guide.live_images / _name_in(guide.live_images, image));
-      const fs::path copy = _copy_into(guide.live_images, image);
+      const bool is_new = !is_file(guide.live_images / name_in(guide.live_images, image));
+      const fs::path copy = copy_into(guide.live_images, image);
       publication.add(copy, is_new);
       return live_path(copy.filename().string());
     });
@@ -244,7 +244,7 @@ fs::path stage(const Config& cfg, std::string_view tag, std::string_view slug,
   const Guide guide(cfg, tag);
   const std::string name(slug);
   const fs::path file = guide.staged / (name + ".md");
-  if (_is_own_file(file)) return file;
+  if (is_own_file(file)) return file;
 
   const std::optional<std::string> live = guide.live_text(name);
   if (fresh && live) throw ReleaseError("chapter " + name + " exists — stage it without --new");
@@ -252,18 +252,18 @@ fs::path stage(const Config& cfg, std::string_view tag, std::string_view slug,
   if (live) {
     write_page(file, with_own_images(guide, *live));
   } else {
-    const std::string title = _inline_text(trimmed_text(fresh->title, display_name(name)));
+    const std::string title = inline_text(trimmed_text(fresh->title, display_name(name)));
     write_page(file, fill(playbooks::GUIDE_CHAPTER_TEMPLATE,
                           {{"title", title},
-                           {"screen", _inline_text(trimmed_text(fresh->screen, title))},
-                           {"language", _language_name(cfg)}}));
+                           {"screen", inline_text(trimmed_text(fresh->screen, title))},
+                           {"language", language_name(cfg)}}));
   }
   return file;
 }
 
 bool has_hints(const Config& cfg, std::string_view tag) {
   const Guide guide(cfg, tag);
-  return std::ranges::any_of(_chapters_in(guide.staged), [&](const std::string& slug) {
+  return std::ranges::any_of(chapters_in(guide.staged), [&](const std::string& slug) {
     return playbooks::has_draft_hints(guide.staged_text(slug));
   });
 }
@@ -280,25 +280,25 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   std::unique_lock lock(config::config_lock(cfg.root));
   const Release release = Release::load(cfg, tag);
   const Guide guide(cfg, release.tag);
-  const std::vector<std::string> slugs = _chapters_in(guide.staged);
+  const std::vector<std::string> slugs = chapters_in(guide.staged);
   if (slugs.empty()) throw ReleaseError("the guide " + guide.card.key + " has no staged chapter");
-  _require_accepted(guide.card, "guide");
+  require_accepted(guide.card, "guide");
   const HubCards cards(cfg);
   refuse_superseded(guide, release.tag, slugs, cards);
   std::vector<const CardRecord*> documented;
   for (const std::string& key : release.included_keys()) {
     const Member* member = cards.member(key);
-    if (member && _classify(cfg, release, member->card).user_facing == "yes") {
+    if (member && classify_card(cfg, release, member->card).user_facing == "yes") {
       documented.push_back(&member->card);
     }
   }
-  std::vector<fs::path> to_change = _draft_files(cfg, guide.card);
+  std::vector<fs::path> to_change = draft_files(cfg, guide.card);
   for (const CardRecord* card : documented) to_change.push_back(card->path);
-  _require_settled(cfg, to_change, options);
+  require_settled(cfg, to_change, options);
 
   Publication publication;
   publish_chapters(guide, slugs, publication);
-  for (const fs::path& file : _draft_files(cfg, guide.card)) publication.add(file, false);
+  for (const fs::path& file : draft_files(cfg, guide.card)) publication.add(file, false);
   const auto stamp = [&](const CardRecord& card) {
     const std::string log = "documented in " + release.tag + " by " + options.actor;
     return mutate::stamp_documented(card.path, release.tag, log, cfg.today());
@@ -314,10 +314,12 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   publication.add(guide.card.path, stamp(guide.card));
   lock.unlock();
 
-  return {
-      {"ok", true},         {"published", publication.differs},
-      {"tag", release.tag}, {"chapters", slugs},
-      {"stamped", stamped}, {"push", _share(cfg, publication.files, "user guide " + release.tag, options)}};
+  return {{"ok", true},
+          {"published", publication.differs},
+          {"tag", release.tag},
+          {"chapters", slugs},
+          {"stamped", stamped},
+          {"push", share_changes(cfg, publication.files, "user guide " + release.tag, options)}};
 }
 
 }  // namespace tarnvel::guide

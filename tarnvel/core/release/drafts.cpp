@@ -40,7 +40,7 @@ std::vector<Item> items_of(const Config& cfg, const Release& release) {
   std::vector<Item> items;
   for (const std::string& key : release.included_keys()) {
     const Member* member = cards.member(key);
-    if (member) items.push_back({key, member->card, _classify(cfg, release, member->card), ""});
+    if (member) items.push_back({key, member->card, classify_card(cfg, release, member->card), ""});
   }
   parallel_for(items.size(), [&](std::size_t i) { items[i].summary = nodes::summary_of(items[i].card); });
   return items;
@@ -53,7 +53,7 @@ std::string outline_line(const Item& item) {
   if (item.card.bucket != "done") line += " · " + item.card.status + ", not accepted yet";
   line += " · " + item.card.task;
   if (!item.summary.empty() && item.summary != item.card.task) line += " — " + item.summary;
-  return _inline_text(line) + "\n";
+  return inline_text(line) + "\n";
 }
 
 std::string outline(const std::vector<Item>& items) {
@@ -61,7 +61,7 @@ std::string outline(const std::vector<Item>& items) {
   for (const Item& item : items) stories[item.card.story].push_back(outline_line(item));
   std::string text;
   for (const auto& [story, lines] : stories) {
-    text += "\nStory: " + _inline_text(story) + "\n";
+    text += "\nStory: " + inline_text(story) + "\n";
     for (const Value& line : lines.list()) text += line.text();
   }
   return fill(OUTLINE_TEXT, {{"stories", text.empty() ? "\nNo card.\n" : text}});
@@ -89,15 +89,15 @@ std::string draft_text(const Config& cfg, const Release& release, const Draft& d
                {"language", playbooks::_yq(cfg.language)},
                {"status", playbooks::_yq(cfg.status_entry("", draft.type).name)},
                {"deploy", release.deploy_date ? date_text(*release.deploy_date) : R"("")"}}) +
-         fill(draft.text.substr(body), {{"title_raw", _inline_text(title)},
+         fill(draft.text.substr(body), {{"title_raw", inline_text(title)},
                                         {"tag", release.tag},
-                                        {"language", _language_name(cfg)},
+                                        {"language", language_name(cfg)},
                                         {"pid", cfg.project_id},
-                                        {"date_line", _date_line(release.tag, release.deploy_date)},
+                                        {"date_line", date_line(release.tag, release.deploy_date)},
                                         {"trace_rows", join(draft.trace_rows, "\n")},
                                         {"outline", outline(draft.items)},
                                         {"today", date_text(cfg.today())},
-                                        {"actor", _inline_text(actor)}});
+                                        {"actor", inline_text(actor)}});
 }
 
 /// The draft's file: that of its card, when it is to be written anew, else a free one.
@@ -111,13 +111,13 @@ fs::path draft_file(const Config& cfg, const Draft& draft, bool reset) {
   }
   // A draft whose front matter is broken is no card, and still holds somebody's words.
   if (tarnvel::exists(file) && !(card && reset)) throw ReleaseError("the draft exists: " + shown);
-  _own_folder(cfg, file.parent_path());
+  own_folder(cfg, file.parent_path());
   return file;
 }
 
 /// Holds the digest of the text that a draft was made with.
 fs::path fingerprint_file(const Config& cfg, std::string_view key) {
-  return _files_folder(cfg, key) / ".drafted";
+  return files_folder(cfg, key) / ".drafted";
 }
 
 fs::path write_draft(const Config& cfg, const Release& release, const Draft& draft, const std::string& actor,
@@ -126,7 +126,7 @@ fs::path write_draft(const Config& cfg, const Release& release, const Draft& dra
   const fs::path file = draft_file(cfg, draft, reset);
   // In a hub that declares no sections, a first one would shut out new cards from all the others.
   if (!cfg.sections.empty() && !contains(cfg.section_order, COMMUNICATIONS.name)) {
-    const fs::path tracker = _own_folder(cfg, cfg.cards / COMMUNICATIONS.name) / config::TRACKER_FILENAME;
+    const fs::path tracker = own_folder(cfg, cfg.cards / COMMUNICATIONS.name) / config::TRACKER_FILENAME;
     make_folders(tracker.parent_path());
     if (!is_file(tracker)) write_own(tracker, TRACKER_TEXT);
     scaffold::ensure_sections(cfg.root, {COMMUNICATIONS});
@@ -136,55 +136,55 @@ fs::path write_draft(const Config& cfg, const Release& release, const Draft& dra
   const auto card_lock = locks::lock_card(file);
   write_own(file, text);
   const fs::path fingerprint = fingerprint_file(cfg, draft.key);
-  make_folders(_own_folder(cfg, fingerprint.parent_path()));
+  make_folders(own_folder(cfg, fingerprint.parent_path()));
   write_own(fingerprint, sha256_hex(text) + "\n");
   return file;
 }
 
 }  // namespace
 
-std::optional<CardRecord> _draft_card(const Config& cfg, const std::string& key, std::string_view type) {
+std::optional<CardRecord> draft_card(const Config& cfg, const std::string& key, std::string_view type) {
   std::optional<CardRecord> card = nodes::find_card(cfg, key).first;
   return card && card->type == type ? card : std::nullopt;
 }
 
-void _require_accepted(const CardRecord& card, std::string_view what) {
+void require_accepted(const CardRecord& card, std::string_view what) {
   if (card.bucket == "done") return;
   throw ReleaseError("the " + std::string(what) + " " + card.key + " is " +
                      field_text(card.status, card.bucket) + " — accept it first");
 }
 
-std::string _body_of(const fs::path& card) {
+std::string body_of(const fs::path& card) {
   const std::string text = read_text(card);
   const auto front = front_matter(text);
   return text.substr(front ? front->end : 0);
 }
 
-Value _rework_wish(const std::optional<CardRecord>& card) {
+Value rework_wish(const std::optional<CardRecord>& card) {
   static const Pattern ENTRY(R"(^- _(\d{4}-\d\d-\d\d) — (.*?)_?[ \t]*$)", Pattern::MULTILINE);
   if (!card || card->bucket != "revise") return {};
-  const std::string body = _body_of(card->path);
+  const std::string body = body_of(card->path);
   const std::vector<Pattern::Match> entries = ENTRY.all(body);
   if (entries.empty()) return {};
   return Map{{"on", group_text(body, entries.back(), 1)}, {"text", group_text(body, entries.back(), 2)}};
 }
 
-std::string _language_name(const Config& cfg) {
-  const std::string name = _inline_text(cfg.language);
+std::string language_name(const Config& cfg) {
+  const std::string name = inline_text(cfg.language);
   return name.empty() ? "that of the cards" : name;
 }
 
-std::string _date_line(const std::string& tag, const std::optional<Date>& deploy_date) {
+std::string date_line(const std::string& tag, const std::optional<Date>& deploy_date) {
   return "Release " + tag + " · " + (deploy_date ? date_text(*deploy_date) : "not scheduled");
 }
 
 std::string note_key(std::string_view tag) { return "REL-" + upper(valid_tag(tag)); }
 
 std::optional<CardRecord> note_card(const Config& cfg, std::string_view tag) {
-  return _draft_card(cfg, note_key(tag), NOTE_TYPE);
+  return draft_card(cfg, note_key(tag), NOTE_TYPE);
 }
 
-Value revise_note(const Config& cfg, std::string_view tag) { return _rework_wish(note_card(cfg, tag)); }
+Value revise_note(const Config& cfg, std::string_view tag) { return rework_wish(note_card(cfg, tag)); }
 
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset) {
   if (release.status == PUBLISHED) {
@@ -192,22 +192,22 @@ fs::path draft(const Config& cfg, const Release& release, const std::string& act
   }
   Draft note = {note_key(release.tag), NOTE_TYPE, playbooks::RELEASE_NOTE_TEMPLATE, items_of(cfg, release)};
   for (const Item& item : note.items) {
-    note.trace_rows.push_back(_table_row({item.key, item.card.status, item.card.story}));
+    note.trace_rows.push_back(table_row({item.key, item.card.status, item.card.story}));
   }
   return write_draft(cfg, release, note, actor, reset);
 }
 
 bool is_as_drafted(const Config& cfg, const CardRecord& draft) {
   const fs::path fingerprint = fingerprint_file(cfg, draft.key);
-  return _is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(read_text(draft.path));
+  return is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(read_text(draft.path));
 }
 
 std::string share_draft(const Config& cfg, const CardRecord& draft, std::string_view tag) {
   const std::string obstacle = merges::obstacle(cfg.root);
   if (!obstacle.empty()) return "It is saved on this computer only: " + obstacle;
-  std::vector<fs::path> files = _draft_files(cfg, draft);
+  std::vector<fs::path> files = draft_files(cfg, draft);
   files.push_back(release_path(cfg, tag));
-  return _share_files(cfg, files, draft.key + ": written for release " + std::string(tag));
+  return share_files(cfg, files, draft.key + ": written for release " + std::string(tag));
 }
 
 }  // namespace tarnvel::release
@@ -219,16 +219,15 @@ using namespace release;
 std::string guide_key(std::string_view tag) { return "GUIDE-" + upper(valid_tag(tag)); }
 
 std::optional<CardRecord> guide_card(const Config& cfg, std::string_view tag) {
-  return _draft_card(cfg, guide_key(tag), GUIDE_TYPE);
+  return draft_card(cfg, guide_key(tag), GUIDE_TYPE);
 }
 
-Value revise_guide(const Config& cfg, std::string_view tag) { return _rework_wish(guide_card(cfg, tag)); }
+Value revise_guide(const Config& cfg, std::string_view tag) { return rework_wish(guide_card(cfg, tag)); }
 
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset) {
   Draft guide = {guide_key(release.tag), GUIDE_TYPE, playbooks::USER_GUIDE_TEMPLATE, items_of(cfg, release)};
   std::erase_if(guide.items, [](const Item& item) { return item.kind.user_facing != "yes"; });
-  for (const Item& item : guide.items)
-    guide.trace_rows.push_back(_table_row({item.key, item.card.story, ""}));
+  for (const Item& item : guide.items) guide.trace_rows.push_back(table_row({item.key, item.card.story, ""}));
   return write_draft(cfg, release, guide, actor, reset);
 }
 

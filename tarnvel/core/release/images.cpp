@@ -21,7 +21,7 @@ constexpr std::size_t SHOWN_HINT = 60;  // characters
 /// {name: {`by`, `on`, `sha`}}; none when the file is missing or broken.
 Map load_flags(const fs::path& folder) {
   try {
-    return _is_own_file(folder / FLAGS_FILE) ? json_parse(read_bytes(folder / FLAGS_FILE)).map() : Map();
+    return is_own_file(folder / FLAGS_FILE) ? json_parse(read_bytes(folder / FLAGS_FILE)).map() : Map();
   } catch (const Error&) {
     return {};
   }
@@ -75,31 +75,31 @@ void refuse_hints(std::string_view markdown) {
 
 }  // namespace
 
-std::string _name_in(const fs::path& folder, const fs::path& file) {
+std::string name_in(const fs::path& folder, const fs::path& file) {
   const std::string bytes = read_bytes(file);
   std::string name = file.filename().string();
   for (int number = 2;; ++number) {
     if (!tarnvel::exists(folder / name) && !is_link(folder / name)) return name;
-    if (_is_own_file(folder / name) && read_bytes(folder / name) == bytes) return name;
+    if (is_own_file(folder / name) && read_bytes(folder / name) == bytes) return name;
     name = file.stem().string() + "-" + std::to_string(number) + file.extension().string();
   }
 }
 
-fs::path _copy_into(const fs::path& folder, const fs::path& file) {
-  const fs::path copy = folder / _name_in(folder, file);
+fs::path copy_into(const fs::path& folder, const fs::path& file) {
+  const fs::path copy = folder / name_in(folder, file);
   make_folders(folder);
   if (!is_file(copy)) write_own(copy, read_bytes(file));
   return copy;
 }
 
-std::string _card_file_name(const Config& cfg, std::string_view key, const fs::path& folder,
-                            const std::string& path) {
+std::string card_file_name(const Config& cfg, std::string_view key, const fs::path& folder,
+                           const std::string& path) {
   const fs::path file = normalized(folder / path);
-  return file.parent_path() == _files_folder(cfg, key) ? file.filename().string() : "";
+  return file.parent_path() == files_folder(cfg, key) ? file.filename().string() : "";
 }
 
-void _flag_clean(const Config& cfg, std::string_view key, const std::string& name, const Stamp& stamp) {
-  const fs::path folder = _files_folder(cfg, key);
+void flag_clean(const Config& cfg, std::string_view key, const std::string& name, const Stamp& stamp) {
+  const fs::path folder = files_folder(cfg, key);
   Map flags = load_flags(folder);
   flags.set(name, Map{{"by", stamp.by}, {"on", stamp.on}, {"sha", sha256_hex(read_bytes(folder / name))}});
   save_flags(folder, flags);
@@ -113,7 +113,7 @@ using namespace release;
 
 List card_files(const Config& cfg, std::string_view key) {
   if (!is_plain_name(trim(key)) || !cfg.files_of(key)) return {};
-  const fs::path folder = _files_folder(cfg, key);
+  const fs::path folder = files_folder(cfg, key);
   if (!is_dir(folder) || !repository::stays_inside(cfg.root, folder)) return {};
   std::vector<std::string> names = list_names(folder);
   std::ranges::sort(names, std::less(), cards::natural_key);
@@ -124,7 +124,7 @@ List card_files(const Config& cfg, std::string_view key) {
     const fs::path file = folder / name;
     std::error_code gone;
     const std::uintmax_t size = fs::file_size(file, gone);
-    if (gone || name.starts_with('.') || !_is_own_file(file)) continue;
+    if (gone || name.starts_with('.') || !is_own_file(file)) continue;
     const bool image = contains(INLINE_IMAGE_EXT, suffix(name));
     files.push_back(Map{{"name", name},
                         {"rel", shown_path(file, cfg.root)},
@@ -148,14 +148,14 @@ Map set_clean(const Config& cfg, std::string_view key, std::string_view name, bo
   const bool changed = on == file->get("clean").is_null();
   if (changed) {
     if (on) {
-      _flag_clean(cfg, key, std::string(name), {by, date_text(today.value_or(cfg.today()))});
+      flag_clean(cfg, key, std::string(name), {by, date_text(today.value_or(cfg.today()))});
     } else {
-      Map flags = load_flags(_files_folder(cfg, key));
+      Map flags = load_flags(files_folder(cfg, key));
       flags.erase(name);
-      save_flags(_files_folder(cfg, key), flags);
+      save_flags(files_folder(cfg, key), flags);
     }
     const std::string deed = on ? " flagged clean by " : " flag removed by ";
-    mutate::_append_log(card->path, "🖼 " + std::string(name) + deed + by, today);
+    mutate::append_log(card->path, "🖼 " + std::string(name) + deed + by, today);
   }
   return {{"key", card->key}, {"name", name}, {"clean", on}, {"changed", changed}};
 }
@@ -165,8 +165,8 @@ std::vector<std::string> publishable(const Config& cfg, std::string_view key, st
   refuse_hints(markdown);
   const List files = card_files(cfg, key);
   std::vector<std::string> images;
-  _relink_images(markdown, [&](const std::string& path) {
-    const std::string name = _card_file_name(cfg, key, folder, path);
+  relink_images(markdown, [&](const std::string& path) {
+    const std::string name = card_file_name(cfg, key, folder, path);
     const Value* file = find_file(files, name);
     if (!file) throw ReleaseError("no such file on " + upper(trim(key)) + ": " + path);
     if (!file->get("image").boolean()) {

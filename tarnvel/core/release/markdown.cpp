@@ -11,31 +11,31 @@ Pattern outside_code(std::string_view expression) {
 
 }  // namespace
 
-std::string _inline_text(std::string_view text) {
+std::string inline_text(std::string_view text) {
   return replace_all(replace_all(collapse(text), "<!--", "&lt;!--"), "-->", "--&gt;");
 }
 
-std::string _table_row(const std::vector<std::string>& cells) {
+std::string table_row(const std::vector<std::string>& cells) {
   std::string row = "|";
   for (const std::string& cell : cells) {
-    row += cell.empty() ? " |" : " " + replace_all(_inline_text(cell), "|", "\\|") + " |";
+    row += cell.empty() ? " |" : " " + replace_all(inline_text(cell), "|", "\\|") + " |";
   }
   return row;
 }
 
-std::string _without_comments(std::string_view markdown) {
+std::string without_comments(std::string_view markdown) {
   static const Pattern COMMENT = outside_code("<!--.*?-->");
   return COMMENT.replace(markdown, [](const Pattern::Match&) { return std::string(); });
 }
 
-std::string _title_of(std::string_view markdown, std::string_view fallback) {
+std::string title_of(std::string_view markdown, std::string_view fallback) {
   const std::size_t start = find_line(markdown, "# ");
   if (start == std::string_view::npos) return std::string(fallback);
   return std::string(trim(markdown.substr(start + 1, markdown.find('\n', start) - start - 1)));
 }
 
-std::string _relink_images(std::string_view markdown,
-                           const std::function<std::string(const std::string& path)>& place) {
+std::string relink_images(std::string_view markdown,
+                          const std::function<std::string(const std::string& path)>& place) {
   // ![words](path), ![words](<a path>), <img src="path">, and the line "[name]: path" of a reference.
   static const Pattern IMAGE =
       outside_code(R"((?:!\[[^\]\n]*\]\([ \t]*(?:<\K[^>\n]+|\K(?:[^() \t\n]|\([^() \t\n]*\))+))"

@@ -19,26 +19,26 @@ constexpr std::array<std::string_view, 2> PRIVATE_SECTIONS = {"📋 Traceability
 std::string public_text(const std::string& body, const Release& release) {
   static const Pattern DATE_LINE(R"(^_\KRelease [^ ]+ · (?:not scheduled|\d{4}-\d\d-\d\d)(?=_[ \t]*$))",
                                  Pattern::MULTILINE);
-  std::string text = _without_comments(body);
+  std::string text = without_comments(body);
   const std::vector<sections::CardSection> parts = sections::split_sections(text);
   for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
     const std::string heading = sections::normalize_heading(part->heading);
     const auto begins = [&](std::string_view name) { return heading.starts_with(name); };
     if (std::ranges::any_of(PRIVATE_SECTIONS, begins)) text.erase(part->start, part->end - part->start);
   }
-  text = DATE_LINE.replace(text, [&](const auto&) { return _date_line(release.tag, release.deploy_date); });
+  text = DATE_LINE.replace(text, [&](const auto&) { return date_line(release.tag, release.deploy_date); });
   return std::string(trim_blank_lines(text)) + "\n";
 }
 
 /// Writes the note's page with its images beside it; the files.
 std::vector<fs::path> write_page(const Config& cfg, const Release& release, const CardRecord& note) {
-  const fs::path from = note.path.parent_path(), to = _release_folder(cfg, release.tag);
-  const std::string text = public_text(_body_of(note.path), release);
+  const fs::path from = note.path.parent_path(), to = release_folder(cfg, release.tag);
+  const std::string text = public_text(body_of(note.path), release);
   guide::publishable(cfg, note.key, text, from);
 
   std::vector<fs::path> files = {to / INDEX_PAGE};
-  const std::string page = _relink_images(text, [&](const std::string& path) {
-    files.push_back(_copy_into(to, normalized(from / path)));
+  const std::string page = relink_images(text, [&](const std::string& path) {
+    files.push_back(copy_into(to, normalized(from / path)));
     return files.back().filename().string();
   });
   write_own(to / INDEX_PAGE, page);
@@ -80,17 +80,17 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
   const HubCards cards(cfg);
   const CardRecord* note = cards.draft(note_key(release.tag));
   if (!note) throw ReleaseError("release " + release.tag + " has no note — write it first");
-  _require_accepted(*note, "note");
+  require_accepted(*note, "note");
   std::vector<fs::path> to_change = {note->path};
   for (const std::string& key : release.included_keys()) {
     if (const Member* member = cards.member(key)) to_change.push_back(member->card.path);
   }
-  _require_settled(cfg, to_change, options);
+  require_settled(cfg, to_change, options);
 
   release.deploy_date = options.deploy_date.value_or(release.deploy_date.value_or(cfg.today()));
   std::vector<fs::path> files = write_page(cfg, release, *note);
   // Others are to see the note's card accepted, with its images.
-  std::ranges::move(_draft_files(cfg, *note), std::back_inserter(files));
+  std::ranges::move(draft_files(cfg, *note), std::back_inserter(files));
   std::vector<std::string> stamped, left_out;
   for (const Outcome& card : stamp_cards(cfg, release, cards, options.actor)) {
     if (!card.left_out.empty()) {
@@ -115,7 +115,7 @@ Map publish_rows(const Config& cfg, std::string_view tag, const PublishOptions& 
           {"stamped", stamped},
           {"left_out", left_out},
           {"deploy_date", date_or_null(release.deploy_date)},
-          {"push", _share(cfg, files, "release " + release.tag, options)}};
+          {"push", share_changes(cfg, files, "release " + release.tag, options)}};
 }
 
 }  // namespace tarnvel::release

@@ -92,7 +92,7 @@ std::string valid_tag(std::string_view tag) {
 }
 
 fs::path release_path(const Config& cfg, std::string_view tag) {
-  return _release_folder(cfg, tag) / RELEASE_FILE;
+  return release_folder(cfg, tag) / RELEASE_FILE;
 }
 
 Release Release::load(const Config& cfg, std::string_view tag) {
@@ -101,7 +101,7 @@ Release Release::load(const Config& cfg, std::string_view tag) {
   if (!tarnvel::exists(file)) throw ReleaseError("unknown release " + name);
   Value document;
   try {
-    if (_is_own_file(file)) document = json_parse_any(read_bytes(file));
+    if (is_own_file(file)) document = json_parse_any(read_bytes(file));
   } catch (const Error&) {
     // refused below
   }

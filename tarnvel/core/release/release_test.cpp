@@ -83,12 +83,12 @@ TEST_F(Releases, ATagNeverLeavesItsFolder) {
   EXPECT_EQ(valid_tag(" v1.2_rc-1 "), "v1.2_rc-1");
   for (const std::string& tag : std::vector<std::string>{"", "../x", "a/b", "a\\b", "a..b", "v1.", ".v", "-v",
                                                          "nul", "COM1.2", "é", std::string(33, 'v')}) {
-    const std::function<void()> doors[] = {
+    const std::function<void()> calls[] = {
         [&] { Release::load(cfg(), tag); },    [&] { new_release(cfg(), tag, {}); },
         [&] { note_card(cfg(), tag); },        [&] { publish(tag); },
         [&] { guide::diff(cfg(), tag); },      [&] { publish_guide(tag); },
         [&] { guide::stage(cfg(), tag, "a"); }};
-    for (const auto& door : doors) EXPECT_THAT(refusal_of(door), StartsWith("bad release tag ")) << tag;
+    for (const auto& call : calls) EXPECT_THAT(refusal_of(call), StartsWith("bad release tag ")) << tag;
   }
 }
 

@@ -44,7 +44,7 @@ Release gather(const Config& cfg, const Scope& scope) {
 Map scope_row(const Config& cfg, const Release& release, const Member& member, bool included,
               const std::string& exclude_reason = "", const std::string& left_out = "") {
   const CardRecord& card = member.card;
-  const change_class::ChangeClassification kind = _classify(cfg, release, card);
+  const change_class::ChangeClassification kind = classify_card(cfg, release, card);
   return {{"key", upper(card.key)},
           {"section", member.section},
           {"section_title", cfg.section_title_or_name(member.section)},
@@ -105,9 +105,9 @@ Value draft_state(const CardRecord* card) {
 /// Adds the lines of a page that hold all words.
 void search_page(const Config& cfg, const fs::path& page, const std::string& tag,
                  const std::vector<std::string_view>& words, List& hits) {
-  if (hits.size() >= MOST_HITS || !_is_own_file(page)) return;
+  if (hits.size() >= MOST_HITS || !is_own_file(page)) return;
   const std::string text = read_text(page, {.lossy = true});
-  const std::string title = _title_of(text, tag.empty() ? page.stem().string() : tag);
+  const std::string title = title_of(text, tag.empty() ? page.stem().string() : tag);
   std::string heading;
   int number = 0;
   for (const std::string_view line : lines_lf(text)) {
@@ -223,10 +223,10 @@ List search_releases(const Config& cfg, std::string_view q) {
   if (words.empty()) return hits;
   for (const Release& release : list_releases(cfg)) {
     if (release.status != PUBLISHED) continue;
-    search_page(cfg, _release_folder(cfg, release.tag) / INDEX_PAGE, release.tag, words, hits);
+    search_page(cfg, release_folder(cfg, release.tag) / INDEX_PAGE, release.tag, words, hits);
   }
-  const fs::path chapters = _own_folder(cfg, cfg.root / guide::GUIDE_DIR);
-  for (const std::string& slug : _chapters_in(chapters)) {
+  const fs::path chapters = own_folder(cfg, cfg.root / guide::GUIDE_DIR);
+  for (const std::string& slug : chapters_in(chapters)) {
     search_page(cfg, chapters / (slug + ".md"), "", words, hits);
   }
   return hits;

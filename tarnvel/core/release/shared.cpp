@@ -14,27 +14,27 @@
 
 namespace tarnvel::release {
 
-fs::path _own_folder(const Config& cfg, const fs::path& folder) {
+fs::path own_folder(const Config& cfg, const fs::path& folder) {
   if (!repository::stays_inside(cfg.root, folder))
     throw ReleaseError(shown_path(folder, cfg.root) + " leads out of the hub");
   return folder;
 }
 
-fs::path _release_folder(const Config& cfg, std::string_view tag) {
-  return _own_folder(cfg, cfg.root / RELEASES_DIR / valid_tag(tag));
+fs::path release_folder(const Config& cfg, std::string_view tag) {
+  return own_folder(cfg, cfg.root / RELEASES_DIR / valid_tag(tag));
 }
 
-fs::path _files_folder(const Config& cfg, std::string_view key) {
+fs::path files_folder(const Config& cfg, std::string_view key) {
   if (const auto folder = cfg.files_of(key)) return *folder;
   throw ReleaseError(literal(trim(key)) + " is not a usable card key");
 }
 
-bool _is_own_file(const fs::path& path) { return is_file(path) && !is_link(path); }
+bool is_own_file(const fs::path& path) { return is_file(path) && !is_link(path); }
 
-std::vector<std::string> _chapters_in(const fs::path& folder) {
+std::vector<std::string> chapters_in(const fs::path& folder) {
   std::vector<std::string> slugs;
   for (const std::string& name : list_names(folder)) {
-    if (name.ends_with(".md") && name != INDEX_PAGE && is_plain_name(name) && _is_own_file(folder / name)) {
+    if (name.ends_with(".md") && name != INDEX_PAGE && is_plain_name(name) && is_own_file(folder / name)) {
       slugs.push_back(fs::path(name).stem().string());
     }
   }
@@ -82,7 +82,7 @@ std::string LeftOut::reason(const CardRecord& card) const {
   return "released in " + *rival + " meanwhile";
 }
 
-change_class::ChangeClassification _classify(const Config& cfg, const Release& release, CardRecord card) {
+change_class::ChangeClassification classify_card(const Config& cfg, const Release& release, CardRecord card) {
   const auto decision = std::ranges::find(release.decisions, upper(card.key), &Decision::key);
   if (decision != release.decisions.end()) {
     if (!decision->kind.empty()) card.changeClass = decision->kind;
@@ -91,24 +91,24 @@ change_class::ChangeClassification _classify(const Config& cfg, const Release& r
   return change_class::classify(card, &cfg);
 }
 
-std::vector<fs::path> _draft_files(const Config& cfg, const CardRecord& card) {
+std::vector<fs::path> draft_files(const Config& cfg, const CardRecord& card) {
   std::vector<fs::path> files = {card.path, card.path.parent_path() / config::TRACKER_FILENAME,
                                  cfg.root / config::CONFIG_FILENAME};
   std::error_code error;
-  fs::recursive_directory_iterator entry(_files_folder(cfg, card.key), error);
+  fs::recursive_directory_iterator entry(files_folder(cfg, card.key), error);
   for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-    if (_is_own_file(entry->path())) files.push_back(entry->path());
+    if (is_own_file(entry->path())) files.push_back(entry->path());
   }
   return files;
 }
 
-void _require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options) {
+void require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options) {
   parallel_for(cards.size(), [&](std::size_t i) { merges::require_chosen(cards[i]); });
   const std::string obstacle = options.push ? merges::obstacle(cfg.root) : "";
   if (!obstacle.empty()) throw ReleaseError("nothing was published: " + obstacle);
 }
 
-std::string _share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message) {
+std::string share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message) {
   const hub_commit::CommitResult result = hub_commit::commit_and_push(
       cfg.root, files, message, {.author = identity::author(cfg.root), .hub_only = true});
   const std::string& why = result.note;
@@ -121,10 +121,10 @@ std::string _share_files(const Config& cfg, const std::vector<fs::path>& files, 
          result.root;
 }
 
-Value _share(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
-             const PublishOptions& options) {
+Value share_changes(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
+                    const PublishOptions& options) {
   if (!options.push) return {};
-  return _share_files(cfg, files, message);
+  return share_files(cfg, files, message);
 }
 
 }  // namespace tarnvel::release

@@ -14,7 +14,7 @@ namespace {
 
 /// The judged prefix that a heading begins with; "" for other headings.
 std::string_view judged_prefix(std::string_view heading) {
-  const std::string_view text = _heading_text(heading);
+  const std::string_view text = heading_text(heading);
   const auto prefix = std::ranges::find_if(JUDGED_PREFIXES, [&](auto p) { return text.starts_with(p); });
   return prefix == JUDGED_PREFIXES.end() ? std::string_view() : *prefix;
 }
@@ -80,7 +80,7 @@ std::string names_of(const std::vector<SectionGrade>& grades) {
 void log_minor_change(const fs::path& card, const std::string& names, const std::string& who,
                       std::optional<Date> today) {
   const std::string log = "✎ minor wording change in " + names + " by " + who + " — no scope impact";
-  mutate::_append_log(card, log, today);
+  mutate::append_log(card, log, today);
 }
 
 /// Writes the record, then flags the card; the record's path.
@@ -110,7 +110,7 @@ fs::path record_material_change(const Config& cfg, const fs::path& file, const s
 
 }  // namespace
 
-std::string_view _heading_text(std::string_view heading) {
+std::string_view heading_text(std::string_view heading) {
   heading = trim(heading);
   if (heading.starts_with("## ")) return trim(heading.substr(3));
   heading.remove_prefix(std::min(heading.find_first_not_of("# "), heading.size()));
@@ -121,7 +121,7 @@ bool is_judged(std::string_view heading) { return !judged_prefix(heading).empty(
 
 std::string short_name(std::string_view heading) {
   if (const auto prefix = judged_prefix(heading); !prefix.empty()) return std::string(prefix);
-  std::string_view name = _heading_text(heading);
+  std::string_view name = heading_text(heading);
   name = name.substr(0, name.find(" — "));
   return std::string(name.substr(0, name.find(" (")));
 }

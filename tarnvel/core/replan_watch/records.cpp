@@ -75,7 +75,7 @@ std::string section_text(const SectionGrade& section) {
 <!-- units -->
 {units}
 )";
-  return fill(TEMPLATE, {{"heading", std::string(_heading_text(section.heading))},
+  return fill(TEMPLATE, {{"heading", std::string(heading_text(section.heading))},
                          {"fence", fence_for(section.before, section.after)},
                          {"before", std::string(without_last_breaks(section.before))},
                          {"after", std::string(without_last_breaks(section.after))},
@@ -344,7 +344,7 @@ by {by} on {day} {time} · the plan at that moment: {children}
   for (const auto& section : sections) {
     added += section.added.size();
     removed += section.removed.size();
-    titles.push_back(yaml_quote(_heading_text(section.heading)));
+    titles.push_back(yaml_quote(heading_text(section.heading)));
     blocks += section_text(section);
   }
   for (const auto& child : options.children) {

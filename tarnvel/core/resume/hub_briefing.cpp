@@ -3,7 +3,7 @@
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/doctor.h"
 #include "tarnvel/core/knowledge.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 
 namespace tarnvel::resume {
 namespace {

@@ -8,7 +8,7 @@
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 
 namespace tarnvel::resume {
 namespace {

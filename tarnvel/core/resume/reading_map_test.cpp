@@ -4,7 +4,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/knowledge.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 

@@ -6,7 +6,7 @@
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 #include "tarnvel/core/summary.h"
 #include "tarnvel/core/trackers.h"
 

@@ -2,7 +2,7 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::resume {

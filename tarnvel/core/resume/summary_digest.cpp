@@ -2,7 +2,7 @@
 #include <array>
 
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 #include "tarnvel/core/summary.h"
 
 namespace tarnvel::resume {

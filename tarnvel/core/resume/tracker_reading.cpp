@@ -4,7 +4,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 
 namespace tarnvel::resume {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge.h"
-#include "tarnvel/core/resume/parts.h"
+#include "tarnvel/core/resume/shared.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::resume {

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "tarnvel/base/number.h"
-#include "tarnvel/render/efficiency/parts.h"
+#include "tarnvel/render/efficiency/shared.h"
 
 namespace tarnvel::efficiency {
 namespace {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/render/efficiency/parts.h"
+#include "tarnvel/render/efficiency/shared.h"
 #include "tarnvel/render/records_fixture.h"
 
 namespace tarnvel::efficiency {

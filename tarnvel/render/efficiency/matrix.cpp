@@ -2,7 +2,7 @@
 
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/render/efficiency/parts.h"
+#include "tarnvel/render/efficiency/shared.h"
 
 namespace tarnvel::efficiency {
 

@@ -3,7 +3,7 @@
 #include <sstream>
 
 #include "tarnvel/render/efficiency.h"
-#include "tarnvel/render/efficiency/parts.h"
+#include "tarnvel/render/efficiency/shared.h"
 #include "tarnvel/render/records_fixture.h"
 
 namespace tarnvel::efficiency {

@@ -4,7 +4,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/render/efficiency.h"
-#include "tarnvel/render/efficiency/parts.h"
+#include "tarnvel/render/efficiency/shared.h"
 
 namespace tarnvel::efficiency {
 namespace {

@@ -91,7 +91,7 @@ struct LooseCard {
     options.task = trimmed_text(entry.get("title"));
     if (options.task.empty()) throw nodes::_refuse(400, "a title is required", "cards");
     const std::string type = trimmed_text(entry.get("type"), cfg.hierarchy_leaf);
-    options.card_type = playbooks::_card_type(cfg, type);
+    options.card_type = playbooks::card_type_of(cfg, type);
     if (truthy(entry.get("type")) && !options.card_type)
       throw nodes::_refuse(400, "this hub has no cards of type " + literal(type), "cards");
     if (!truthy(entry.get("hours"))) return;

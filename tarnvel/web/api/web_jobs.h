@@ -86,13 +86,13 @@ class JobsAPI : public virtual server::HandlerHost {
 };
 
 /// The `engine`, else the `model`, of a request, as the one field that `state::_engine_of` is to read.
-Map _engine_field(const Map& req);
+Map engine_field(const Map& req);
 
 /// The engine and the effort that a request chooses; each may be "".
 struct RunChoice {
   std::string engine, effort;
 };
 /// Nothing when the request is refused for one of them; `host` has answered then.
-std::optional<RunChoice> _choose_run(server::HandlerHost& host, const Map& engine_fields, const Map& req);
+std::optional<RunChoice> choose_run(server::HandlerHost& host, const Map& engine_fields, const Map& req);
 
 }  // namespace tarnvel::web_jobs

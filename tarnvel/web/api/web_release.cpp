@@ -287,7 +287,7 @@ void ReleaseAPI::_release_write(const fs::path& hub, const std::string& tag, con
     return _refuse(400, "unknown output '" + output + "' — one of: " + join(offered, ", "),
                    {{"field", "output"}});
   }
-  const auto choice = web_jobs::_choose_run(*this, web_jobs::_engine_field(req), req);
+  const auto choice = web_jobs::choose_run(*this, web_jobs::engine_field(req), req);
   if (!choice) return;
   const std::string agent = server::_find_claude();
   if (agent.empty()) return _refuse(409, NO_AGENT);

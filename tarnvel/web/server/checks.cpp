@@ -7,7 +7,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 namespace tarnvel::server {
 namespace {

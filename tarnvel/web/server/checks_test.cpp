@@ -3,7 +3,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tests/support/agent.h"
 #include "tests/support/board_hub.h"
 

@@ -5,7 +5,7 @@
 #include "tarnvel/site.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 namespace tarnvel::server {
 namespace {

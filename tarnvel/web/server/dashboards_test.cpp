@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 

@@ -9,7 +9,7 @@
 #include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/chat.h"
 #include "tarnvel/web/jobs.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 // A poll reads the job before what the job writes: who sees it ended has its results too.
 namespace tarnvel::server {

@@ -5,7 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/upload_name.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 namespace tarnvel::server {
 namespace {

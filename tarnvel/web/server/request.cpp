@@ -1,4 +1,4 @@
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 #include <iostream>
 

@@ -6,7 +6,7 @@
 #include "tarnvel/core/docs_viewer.h"
 #include "tarnvel/web/chat.h"
 #include "tarnvel/web/hub_file.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tarnvel/web/state.h"
 
 namespace tarnvel::server {

@@ -4,7 +4,7 @@
 #include "tarnvel/core/registry.h"
 #include "tarnvel/door_rules.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tests/support/agent.h"
 #include "tests/support/board_hub.h"
 #include "tests/support/handlers.h"

@@ -9,7 +9,7 @@
 #include "tarnvel/ui/board_assembler.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 #include "tarnvel/web/state.h"
 
 namespace tarnvel::server {

@@ -6,7 +6,7 @@
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/scaffold.h"
-#include "tarnvel/web/server/request.h"
+#include "tarnvel/web/server/shared.h"
 
 namespace tarnvel::server {
 namespace {

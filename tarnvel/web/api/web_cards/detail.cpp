@@ -123,7 +123,7 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   const std::string text = read_text(card.path);
   const std::optional<FrontMatter> front = front_matter(text);
   if (!front) throw ValueError(card.path.filename().string() + " has no frontmatter");
-  const Map keys = mutate::_load_front_matter(front->yaml).value_or(Map());
+  const Map keys = mutate::load_front_matter(front->yaml).value_or(Map());
   const Map& fields = keys.get("card").map();
   const std::string body = text.substr(std::min(text.find_first_not_of('\n', front->end), text.size()));
 

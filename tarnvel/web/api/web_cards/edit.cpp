@@ -1,4 +1,4 @@
-#include "tarnvel/web/api/web_cards/edit.h"
+#include "tarnvel/web/api/web_cards/shared.h"
 
 #include <algorithm>
 

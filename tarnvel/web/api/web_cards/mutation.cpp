@@ -9,7 +9,7 @@
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
-#include "tarnvel/web/api/web_cards/edit.h"
+#include "tarnvel/web/api/web_cards/shared.h"
 
 namespace tarnvel::web_cards {
 namespace {

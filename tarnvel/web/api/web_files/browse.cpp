@@ -56,7 +56,7 @@ void add_entries(const Root& root, const std::string& path, List& dirs, List& fi
   std::vector<std::string> names = list_names(folder);
   std::ranges::stable_sort(names, {}, lower);
   for (const std::string& name : names) {
-    if (!sources::_is_shown(name)) continue;
+    if (!sources::is_shown(name)) continue;
     const std::string entry = path.empty() ? name : path + "/" + name;
     if (is_dir(folder / name)) {
       dirs.push_back(Map{{"name", name}, {"path", entry}});

@@ -122,7 +122,7 @@ void JobsAPI::_late_agent_answer(const fs::path& hub, const std::string& job_id,
   const Continuation run = continuation(hub, job_id, job, asked, *answered.norm, actor);
   const jobs::JobTable::Entry next = claim_agent(hub, run.record);
   if (!next.record) return refuse_answer(*this, 409, ANSWER_AGAIN);
-  if (record_later) answered = _starting(*next.record, record_answer);
+  if (record_later) answered = start_claimed(*next.record, record_answer);
   if (!answered.accepted()) {
     jobs::_agent_jobs.erase(next.key);
     return refuse_answer(*this, answered);
@@ -150,8 +150,8 @@ void JobsAPI::_start_agent(const fs::path& hub, const Map& req) {
   }
   const jobs::JobTable::Entry job = claim_agent(
       hub,
-      _running(hub,
-               {{"summary", ""}, {"actor", actor}, {"message", message}, {"key", key}, {"words", words}}));
+      running_job(hub,
+                  {{"summary", ""}, {"actor", actor}, {"message", message}, {"key", key}, {"words", words}}));
   if (!job.record) return _refuse(409, ALREADY_RUNNING);
   jobs::start_job(*job.record,
                   [=] { jobs::_run_agent_job(job.key, hub, agent, actor, message, {.questions = true}); });

@@ -49,7 +49,7 @@ void build_without_agent(server::HandlerHost& host, const fs::path& hub, const k
     jobs::_rebuild_async(hub);
     host._json(Map{{"ok", true}, {"mode", "degraded"}});
   } catch (const std::exception& error) {
-    jobs::_knowledge_jobs.store(hub.string(), _failed(error));
+    jobs::_knowledge_jobs.store(hub.string(), failed_job(error));
     host._refuse(500, error.what());
   }
 }
@@ -87,13 +87,13 @@ void JobsAPI::_start_knowledge(const fs::path& hub, const Map& req,
                                const std::optional<std::vector<std::string>>& source_rels,
                                const std::optional<std::string>& ingest_note,
                                const std::optional<std::vector<std::string>>& conventions_exclude) {
-  const std::shared_ptr<JobRecord> record = _claim(jobs::_knowledge_jobs, hub);
+  const std::shared_ptr<JobRecord> record = claim_job(jobs::_knowledge_jobs, hub);
   if (!record) return _refuse(409, "Build Knowledge is already running on this hub");
-  _starting(*record, [&] {
+  start_claimed(*record, [&] {
     const std::string mode = trimmed_text(req.get("mode"), "incremental");
-    const std::optional<RunChoice> choice = _choose_run(*this, req, req);
+    const std::optional<RunChoice> choice = choose_run(*this, req, req);
     if (!choice) return jobs::_knowledge_jobs.erase(hub.string());
-    const std::string model = _model_of(choice->engine, "knowledge"), agent = server::_find_claude();
+    const std::string model = model_of(choice->engine, "knowledge"), agent = server::_find_claude();
     if (agent.empty())
       return build_without_agent(*this, hub, {mode, source_rels, ingest_note, conventions_exclude});
 

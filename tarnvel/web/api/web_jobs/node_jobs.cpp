@@ -77,10 +77,10 @@ Map start_scope_check(const fs::path& hub, const std::string& key, const std::st
   const std::string id = jobs::new_job_id(), node = upper(key);
   const auto stored = jobs::_scope_jobs.store(
       id,
-      _running(hub,
-               {{"key", node}, {"record", record}, {"mode", "live"}, {"outdated", List()}, {"total", 0}}));
-  const std::string mode = _starting(*stored, [&] {
-    const jobs::ScopecheckJob job = {_model_of(engine, "discovery"), actor, record, effort};
+      running_job(hub,
+                  {{"key", node}, {"record", record}, {"mode", "live"}, {"outdated", List()}, {"total", 0}}));
+  const std::string mode = start_claimed(*stored, [&] {
+    const jobs::ScopecheckJob job = {model_of(engine, "discovery"), actor, record, effort};
     return run_anyway(
         *stored, [=](const std::string& agent) { jobs::_run_scopecheck_job(id, hub, agent, node, job); });
   });
@@ -93,14 +93,14 @@ void JobsAPI::_start_intake(const fs::path& hub, const Map& req) {
   const std::optional<CardRecord> node =
       find_node(*this, config::load_config(hub), asked, NO_NODE_FOR_INTAKE);
   if (!node) return;
-  const std::optional<RunChoice> choice = _choose_run(*this, _engine_field(req), req);
+  const std::optional<RunChoice> choice = choose_run(*this, engine_field(req), req);
   if (!choice) return;
-  const jobs::IntakeJob job = {_model_of(choice->engine, "discovery"),
-                               trimmed_text(req.get("actor"), "agent"), choice->effort};
+  const jobs::IntakeJob job = {model_of(choice->engine, "discovery"), trimmed_text(req.get("actor"), "agent"),
+                               choice->effort};
 
   const std::string id = jobs::new_job_id(), key = node->key;
   const auto record =
-      jobs::_intake_jobs.store(id, _running(hub, {{"created", List()}, {"key", key}, {"mode", "live"}}));
+      jobs::_intake_jobs.store(id, running_job(hub, {{"created", List()}, {"key", key}, {"mode", "live"}}));
   const std::string mode =
       run_anyway(*record, [=](const std::string& agent) { jobs::_run_intake_job(id, hub, agent, key, job); });
   _json(Map{{"ok", true}, {"job", id}, {"mode", mode}});
@@ -128,7 +128,7 @@ void JobsAPI::_scope_check(const fs::path& hub, const std::string& key, const Ma
   if (!replan_watch::latest_record(cfg, node->key)) {
     return _refuse(409, node->key + " has no scope-change record — nothing to judge");
   }
-  const std::optional<RunChoice> choice = _choose_run(*this, _engine_field(req), req);
+  const std::optional<RunChoice> choice = choose_run(*this, engine_field(req), req);
   if (!choice) return;
   _json(merge_ok(start_scope_check(hub, node->key, field_text(req.get("record")),
                                    trimmed_text(req.get("actor"), "agent"), choice->engine, choice->effort)));
@@ -144,13 +144,13 @@ void JobsAPI::_breakdown_post(const fs::path& hub, const Map& req) {
     return _refuse(400, "unknown action " + literal(action));
   }
   if (key.empty()) return _refuse(400, "key required", {{"field", "key"}});
-  const std::optional<RunChoice> choice = _choose_run(*this, _engine_field(req), req);
+  const std::optional<RunChoice> choice = choose_run(*this, engine_field(req), req);
   if (!choice) return;
-  const std::string model = _model_of(choice->engine, "discovery"), agent = server::_find_claude();
+  const std::string model = model_of(choice->engine, "discovery"), agent = server::_find_claude();
   if (agent.empty()) return _refuse(409, NO_AGENT);
 
   const std::string id = jobs::new_job_id();
-  const auto record = jobs::_breakdown_jobs.store(id, _running(hub, {{"key", key}}));
+  const auto record = jobs::_breakdown_jobs.store(id, running_job(hub, {{"key", key}}));
   Map reply = {{"ok", true}, {"job", id}, {"mode", "live"}};
   if (action == "ground") {
     const jobs::GroundJob job = {.runtime = harness::runtime_for_engine(field_text(choice->engine, "claude")),

@@ -21,7 +21,7 @@ void discover_without_agent(server::HandlerHost& host, const fs::path& hub, cons
     jobs::_rebuild_async(hub);
     host._json(Map{{"ok", true}, {"mode", "seed"}, {"status", document.get("status")}});
   } catch (const std::exception& error) {
-    jobs::_discovery_jobs.store(hub.string(), _failed(error));
+    jobs::_discovery_jobs.store(hub.string(), failed_job(error));
     host._refuse(500, error.what());
   }
 }
@@ -44,12 +44,12 @@ void add_without_agent(server::HandlerHost& host, const fs::path& hub, const std
 }  // namespace
 
 void JobsAPI::_start_discovery(const fs::path& hub, const Map& req) {
-  const std::shared_ptr<JobRecord> record = _claim(jobs::_discovery_jobs, hub);
+  const std::shared_ptr<JobRecord> record = claim_job(jobs::_discovery_jobs, hub);
   if (!record) return _refuse(409, "discovery is already running on this hub");
-  _starting(*record, [&] {
-    const std::optional<RunChoice> choice = _choose_run(*this, req, req);
+  start_claimed(*record, [&] {
+    const std::optional<RunChoice> choice = choose_run(*this, req, req);
     if (!choice) return jobs::_discovery_jobs.erase(hub.string());
-    const std::string model = _model_of(choice->engine, "discovery");
+    const std::string model = model_of(choice->engine, "discovery");
     const jobs::DiscoveryJob job = {.scope = jobs::_scope_of(hub, req),
                                     .requirement = field_text(req.get("requirement")),
                                     .text_only = req.get("text_only").boolean(),
@@ -85,19 +85,19 @@ void JobsAPI::_discard_plan(const fs::path& hub, const Map& req) {
 void JobsAPI::_start_addcards(const fs::path& hub, const Map& req) {
   const std::string section = trimmed_text(req.get("section"));
   if (section.empty()) return _refuse(400, "section required", {{"field", "section"}});
-  const std::optional<RunChoice> choice = _choose_run(*this, req, req);
+  const std::optional<RunChoice> choice = choose_run(*this, req, req);
   if (!choice) return;
   const jobs::AddcardJob job = {.section = section,
                                 .section_title = trimmed_text(req.get("sectionTitle")),
                                 .requirement = field_text(req.get("requirement")),
                                 .scope = jobs::_scope_of(hub, req),
-                                .model = _model_of(choice->engine, "discovery"),
+                                .model = model_of(choice->engine, "discovery"),
                                 .actor = server::actor_of(req),
                                 .effort = choice->effort};
 
   const std::string id = jobs::new_job_id(), agent = server::_find_claude();
   const auto record = jobs::_addcard_jobs.store(
-      id, _running(hub, {{"created", List()}, {"section", section}, {"words", job.requirement}}));
+      id, running_job(hub, {{"created", List()}, {"section", section}, {"words", job.requirement}}));
   warn_of_dropped(*record, job.scope);
   if (agent.empty()) return add_without_agent(*this, hub, id, *record, job);
   jobs::start_job(*record, [=] { jobs::_run_addcard_job(id, hub, agent, job); });

@@ -14,18 +14,18 @@ namespace tarnvel::web_jobs {
 using jobs::JobRecord;
 
 /// A new record of a table by job id: `hub`, `status`, `lines`, then the fields of its kind.
-Map _running(const fs::path& hub, const Map& fields);
+Map running_job(const fs::path& hub, const Map& fields);
 /// Stores the hub's running record in a table by hub; null when one is running already.
-std::shared_ptr<JobRecord> _claim(jobs::JobTable& table, const fs::path& hub);
+std::shared_ptr<JobRecord> claim_job(jobs::JobTable& table, const fs::path& hub);
 /// The record in place of one whose job failed on the request's thread.
-Map _failed(const std::exception& error);
+Map failed_job(const std::exception& error);
 /// The model of a run; "" when no engine is chosen.
-std::string _model_of(const std::string& engine, std::string_view purpose);
+std::string model_of(const std::string& engine, std::string_view purpose);
 
 /// For all that happens between storing a running record and starting its job. An error ends the record,
 /// which would block its hub for good otherwise, and goes on.
 template <typename Start>
-auto _starting(JobRecord& record, const Start& start) {
+auto start_claimed(JobRecord& record, const Start& start) {
   try {
     return start();
   } catch (const std::exception& error) {

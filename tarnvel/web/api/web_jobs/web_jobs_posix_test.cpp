@@ -74,12 +74,12 @@ class Jobs : public ::testing::Test {
   /// An agent job that ended without an answer to its question "q".
   std::string job_with_expired_question(const std::string& session) {
     const std::string id = jobs::new_job_id();
-    jobs::_agent_jobs.store(id, _running(hub, {{"status", "done"},
-                                               {"actor", "ana"},
-                                               {"message", "Store it"},
-                                               {"key", "SH-2"},
-                                               {"words", "gently"},
-                                               {"session_id", session}}));
+    jobs::_agent_jobs.store(id, running_job(hub, {{"status", "done"},
+                                                  {"actor", "ana"},
+                                                  {"message", "Store it"},
+                                                  {"key", "SH-2"},
+                                                  {"words", "gently"},
+                                                  {"session_id", session}}));
     let_question_expire(id);
     return id;
   }
@@ -235,7 +235,7 @@ TEST_F(Jobs, ALateAnswerContinuesTheWorkAndIsNotLostOnABusyHub) {
     return !JobsAPI::_question_of("agent", old, jobs::_agent_jobs.find(old).get()).empty();
   };
 
-  const auto busy = jobs::_agent_jobs.store(jobs::new_job_id(), _running(hub, {}));
+  const auto busy = jobs::_agent_jobs.store(jobs::new_job_id(), running_job(hub, {}));
   EXPECT_EQ(answer(old, R"({"id": "q", "answers": 1})").status, 400);
   EXPECT_EQ(shown(answer(old)),
             answer_refused(409, "an agent job is already running on this hub — answer again when it ends"));

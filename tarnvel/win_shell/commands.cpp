@@ -13,18 +13,17 @@ void reply(HttpExchange& request, int status, const std::string& body = "") {
 
 }  // namespace
 
-std::optional<local_door::Record> shell_record() { return local_door::read_record(shell_file()); }
+std::optional<loopback::Record> shell_record() { return loopback::read_record(shell_file()); }
 
 std::string shell_request(const Map& command, double timeout) {
-  const std::optional<local_door::Record> record = shell_record();
+  const std::optional<loopback::Record> record = shell_record();
   if (!record) return "";
-  return field_text(local_door::post(*record, "cmd", command, timeout).value_or(Map()).get("how"));
+  return field_text(loopback::post(*record, "cmd", command, timeout).value_or(Map()).get("how"));
 }
 
-void serve_door(Shell& shell, HttpExchange& request) {
+void serve_commands(Shell& shell, HttpExchange& request) {
   if (request.method() != "POST") return reply(request, 501);
-  if (request.target() != "/cmd" || !local_door::has_token(request, shell.token()))
-    return reply(request, 403);
+  if (request.target() != "/cmd" || !loopback::has_token(request, shell.token())) return reply(request, 403);
 
   Value command;
   try {

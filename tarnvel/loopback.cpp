@@ -1,10 +1,10 @@
-#include "tarnvel/local_door.h"
+#include "tarnvel/loopback.h"
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
 
-namespace tarnvel::local_door {
+namespace tarnvel::loopback {
 
 namespace {
 
@@ -66,4 +66,4 @@ bool has_token(const HttpExchange& request, const std::string& token) {
   return difference == 0;
 }
 
-}  // namespace tarnvel::local_door
+}  // namespace tarnvel::loopback

@@ -63,6 +63,6 @@ std::optional<std::int64_t> _serve(const std::string& pack_id, std::optional<std
 extern const char* const PACK_SKELETON;
 
 /// How often `catalog` has read the packs.
-int _catalog_builds();
+int catalog_builds();
 
 }  // namespace tarnvel::packs

@@ -1,4 +1,4 @@
-#include "tarnvel/local_door.h"
+#include "tarnvel/loopback.h"
 
 #include <gmock/gmock.h>
 
@@ -6,7 +6,7 @@
 #include "tarnvel/base/text.h"
 #include "tests/support/folder.h"
 
-namespace tarnvel::local_door {
+namespace tarnvel::loopback {
 namespace {
 
 TEST(DoorRecord, is_published_on_one_line_for_the_owner) {
@@ -58,4 +58,4 @@ TEST(DoorRequest, gives_only_the_object_of_a_successful_reply) {
 }
 
 }  // namespace
-}  // namespace tarnvel::local_door
+}  // namespace tarnvel::loopback

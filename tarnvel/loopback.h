@@ -10,7 +10,7 @@
 #include "tarnvel/base/value.h"
 
 /// How a process tells its user's other processes where it listens on 127.0.0.1, and how they ask it.
-namespace tarnvel::local_door {
+namespace tarnvel::loopback {
 
 inline constexpr char TOKEN_HEADER[] = "X-Tarnvel-Token";
 
@@ -38,4 +38,4 @@ std::optional<Map> post(const Record& record, std::string_view path, const Map& 
 /// Whether the request carries the token.
 bool has_token(const HttpExchange& request, const std::string& token);
 
-}  // namespace tarnvel::local_door
+}  // namespace tarnvel::loopback

@@ -1,4 +1,4 @@
-#include "tarnvel/cli/belt.h"
+#include "tarnvel/cli/tool_guard.h"
 
 #include <algorithm>
 #include <utility>
@@ -204,7 +204,7 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
 
 }  // namespace
 
-std::optional<std::string> belt_refusal(const Value& tool_call) {
+std::optional<std::string> tool_refusal(const Value& tool_call) {
   const std::string& tool = tool_call.get("tool_name").text();
   const Value& input = tool_call.get("tool_input");
   if (tool == "Bash") {

@@ -1,4 +1,4 @@
-#include "tarnvel/cli/belt.h"
+#include "tarnvel/cli/tool_guard.h"
 
 #include <gmock/gmock.h>
 
@@ -46,7 +46,7 @@ TEST(Belt, refuses_to_push_by_force) {
   };
   for (const auto& [command, refused] : CASES) {
     const Map call{{"tool_name", "Bash"}, {"tool_input", Map{{"command", command}}}};
-    EXPECT_EQ(belt_refusal(call).has_value(), refused) << command;
+    EXPECT_EQ(tool_refusal(call).has_value(), refused) << command;
   }
 }
 
@@ -56,7 +56,7 @@ class BeltEdits : public ::testing::Test {
 
   std::string refusal(const std::string& tool, Map input, const std::string& file = CARD) const {
     input["file_path"] = file;
-    return belt_refusal(Map{{"tool_name", tool}, {"tool_input", input}, {"cwd", hub.path().string()}})
+    return tool_refusal(Map{{"tool_name", tool}, {"tool_input", input}, {"cwd", hub.path().string()}})
         .value_or("");
   }
   std::string replacement(const std::string& from, const std::string& to) const {
