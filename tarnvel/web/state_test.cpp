@@ -26,21 +26,8 @@ statuses:
   - { name: Filed, stage: closed, progress: 100 }
 card_types:
   - id: step
-    fields:
-      - { id: room, label: Room, type: select, options: [A, B], required: true }
-      - { id: serial, label: Serial, type: text, writable: false }
-    evidence:
-      fields:
-        - { id: photo, label: Photo, type: file, required: true }
-        - { id: count, label: Count, type: number, required: true }
   - id: probe
     name: A Probe
-    fields:
-      - { id: room, label: Other room, type: text }
-      - { id: depth, label: Depth, type: number }
-    evidence:
-      fields:
-        - { id: count, label: Count, type: number, required: true }
     statuses:
       - { name: Waiting, stage: backlog, progress: 0 }
       - { name: Again, stage: rework, progress: 10 }
