@@ -92,8 +92,9 @@ TEST_F(Sharing, tells_what_to_finish_first) {
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "Theirs"});
   git(root, {"switch", "-q", "main"});
-  EXPECT_THAT(run({"git", "-C", root, "-c", "user.name=T", "-c", "user.email=t@x", "merge", "others"}).text(),
-              HasSubstr("CONFLICT"));
+  const RunResult merge =
+      run({"git", "-c", "user.name=T", "-c", "user.email=t@x", "merge", "others"}, {.cwd = root});
+  EXPECT_THAT(merge.text(), HasSubstr("CONFLICT"));
   EXPECT_EQ(unshared(hub)->changes, 1) << "b.md is no change of ours";
   EXPECT_THAT(unshared(hub)->commands, IsEmpty());
   EXPECT_THAT(unshared(hub)->notes, ElementsAre(HasSubstr("shared yet: a merge is not finished in ")));
