@@ -31,7 +31,8 @@ class Refusals(BoardTest):
         settings = self.hub / "tarnvel.yml"
         sound = settings.read_text()
         settings.write_text(sound + "\nsections: [\n")
-        self.complaints = "POST .*/plan/approve: ConfigError: .*\n"
+        # Pages that were still being made may complain, too.
+        self.complaints = "((POST .*/plan/approve|The pages of .* were not rebuilt): ConfigError: .*\n)+"
         self.assertIn("tarnvel.yml", self.post("plan/approve", status=500, plan=plan)["error"])
         settings.write_text(sound)
         self.goes_on()
