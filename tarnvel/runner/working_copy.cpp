@@ -114,11 +114,13 @@ void check_out_any(const fs::path& clone) {
       identity::git_output({"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"}, clone,
                            GIT_TIMEOUT)
           .value_or("");
-  const std::vector<std::string_view> branches = lines_lf(listing);
-  for (const std::string_view name : {"main", "master"}) {
-    if (contains(branches, name)) return void(git({"checkout", "--quiet", std::string(name)}, clone));
-  }
-  if (!branches.empty()) git({"checkout", "--quiet", std::string(branches.front())}, clone);
+  std::vector<std::string_view> branches = lines_any(listing);
+  std::ranges::stable_sort(branches, {},
+                           [](std::string_view name) { return name != "main" && name != "master"; });
+  if (branches.empty()) return;
+  // As a name and never as an option, whatever the server calls it.
+  const std::string name(branches.front());
+  git({"checkout", "--quiet", "-B", name, "refs/remotes/origin/" + name}, clone);
 }
 
 /// The hub of a clone: its folder itself, or the one hub below it. Of several those nearest to the top count,
