@@ -52,7 +52,7 @@ std::optional<std::string> skill_name(std::string_view role, std::string_view pi
   return std::nullopt;
 }
 
-const Role& role_text(std::string_view id) {
+const Role& known_role(std::string_view id) {
   const auto role = std::ranges::find(ROLES, id, &Role::id);
   if (role == ROLES.end()) throw LookupError("unknown role " + std::string(id), std::string(id));
   return *role;
@@ -67,11 +67,11 @@ std::string skill_role(const Config& cfg, std::string_view name) {
 
 std::string _trigger(const Config& cfg, std::string_view role) {
   return "---\nname: " + std::string(role) + "-" + cfg.project_id + "\ndescription: >-\n" +
-         trigger_lines(cfg, role_text(role)) + "---\n";
+         trigger_lines(cfg, known_role(role)) + "---\n";
 }
 
 std::string skill_description(const Config& cfg, std::string_view name) {
-  const Role& role = role_text(role_of(name, cfg.project_id));
+  const Role& role = known_role(role_of(name, cfg.project_id));
   return collapse(trigger_lines(cfg, role));
 }
 

@@ -50,7 +50,7 @@ std::string with_lines(std::string front_matter, std::string_view lines) {
 std::string _stub_extra(std::string_view role) {
   std::string lines(STUB_ALLOWED_TOOLS);
   if (contains(STUB_FORK_ROLES, role)) lines += "context: fork\nagent: general-purpose\neffort: low\n";
-  const std::string_view hint = role_text(role).argument_hint;
+  const std::string_view hint = known_role(role).argument_hint;
   if (!hint.empty()) lines += "argument-hint: \"" + std::string(hint) + "\"\n";
   return lines;
 }
@@ -66,13 +66,13 @@ std::string _sections_line(const Config& cfg) {
 }
 
 std::string stub_skill(const Config& cfg, std::string_view name) {
-  const Role& role = role_text(role_of(name, cfg.project_id));
+  const Role& role = known_role(role_of(name, cfg.project_id));
   return with_lines(_trigger(cfg, role.id), _stub_extra(role.id)) + _marker(cfg.project_id, "stub") + "\n\n" +
          fill(STUB_BODY, body_values(cfg, role, name));
 }
 
 std::string agents_skill(const Config& cfg, std::string_view name) {
-  const Role& role = role_text(role_of(name, cfg.project_id));
+  const Role& role = known_role(role_of(name, cfg.project_id));
   std::string lines(STUB_ALLOWED_TOOLS);
   if (role.id != HARMLESS_ROLE) lines += "disable-model-invocation: true\n";
   return with_lines(_trigger(cfg, role.id), lines) + _marker(cfg.project_id, "agents") + "\n\n" +

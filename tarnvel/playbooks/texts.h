@@ -15,7 +15,7 @@ struct Role {
 };
 extern const std::array<Role, 10> ROLES;
 /// `LookupError` for an unknown one.
-const Role& role_text(std::string_view id);
+const Role& known_role(std::string_view id);
 
 extern const std::string_view STUB_BODY;    // {name} {pid} {role} {engine} {upgrade}
 extern const std::string_view AGENTS_BODY;  // also {hint}

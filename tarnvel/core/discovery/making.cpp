@@ -139,7 +139,7 @@ class Maker {
 
 }  // namespace
 
-Map make_plan(const fs::path& hub, const List& sections, const std::string& actor) {
+Map make_planned(const fs::path& hub, const List& sections, const std::string& actor) {
   const std::lock_guard lock(config::config_lock(hub));
   const Config before = config::load_config(hub);
   const std::vector<config::Section> places = places_for(before, sections);

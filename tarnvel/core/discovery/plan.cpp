@@ -137,7 +137,7 @@ Map stamp_plan(const fs::path& hub, const Value& plan, const std::string& actor)
   if (!validate_shape(plan)) throw ValueError("plan must be a valid {sections:[...]} skeleton");
   const std::lock_guard lock(config::config_lock(hub));
   Map result = {{"status", "approved"}};
-  result.merge(make_plan(hub, tidy_sections(plan), actor));
+  result.merge(make_planned(hub, tidy_sections(plan), actor));
   settle_proposal(hub, PROPOSAL, "approved", actor);
   return result;
 }
@@ -159,7 +159,7 @@ Map add_cards(const fs::path& hub, const std::string& section, const std::string
     for (Seed& seed : seeds_of(brief.requirement, files)) cards.push_back(std::move(seed.card));
     if (cards.empty()) throw ValueError("nothing to make cards from — write a requirement or attach a text");
   }
-  Map result = make_plan(hub, {planned_section(_title(section), _title(section_title), cards)}, actor);
+  Map result = make_planned(hub, {planned_section(_title(section), _title(section_title), cards)}, actor);
   result.erase("sections");
   return result;
 }

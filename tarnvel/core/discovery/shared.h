@@ -72,7 +72,7 @@ std::vector<Seed> seeds_of(const std::string& requirement, const std::vector<fs:
 
 /// Makes tidied sections and their cards: {`sections`, `created`, `skipped`}. When a card cannot be written,
 /// those before it stay.
-Map make_plan(const fs::path& hub, const List& sections, const std::string& actor);
+Map make_planned(const fs::path& hub, const List& sections, const std::string& actor);
 /// The key of a card that the engine has just written.
 std::string key_of(const fs::path& card);
 

@@ -55,8 +55,8 @@ fs::path folder_of(const Config& cfg, std::string_view key) {
 
 }  // namespace
 
-std::vector<std::string> store_proposal(const Config& cfg, std::string_view key, const Value& files,
-                                        NewFiles& made) {
+std::vector<std::string> store_files(const Config& cfg, std::string_view key, const Value& files,
+                                     NewFiles& made) {
   const std::vector<Upload> uploads = read_uploads(cfg, files);
   const fs::path folder = folder_of(cfg, key);
   // Links come into a hub with any commit.
@@ -75,7 +75,7 @@ std::vector<std::string> store_proposal(const Config& cfg, std::string_view key,
 std::vector<std::string> store_attachments(const Config& cfg, std::string_view key, const Value& files) {
   const std::lock_guard lock(config::config_lock(cfg.root));
   NewFiles made;
-  std::vector<std::string> stored = store_proposal(cfg, key, files, made);
+  std::vector<std::string> stored = store_files(cfg, key, files, made);
   made.keep();
   return stored;
 }
@@ -86,7 +86,7 @@ Map add_files(const Config& cfg, std::string_view key, const Value& files, const
   NewFiles made;
   List entries;
   std::vector<std::string> names;
-  for (const std::string& stored : store_proposal(cfg, card.key, files, made)) {
+  for (const std::string& stored : store_files(cfg, card.key, files, made)) {
     const auto [name, href] = request::attachment_link(stored, node_rel_dir(cfg, card.path));
     entries.push_back(Map{{"name", name}, {"rel", stored}, {"href", href}});
     names.push_back(name);

@@ -55,7 +55,7 @@ void keep_taken(const Config& cfg, std::string_view key, std::string_view why, N
 /// A folder for a node of that title, in no use yet.
 fs::path free_folder(const fs::path& parent, std::string_view title);
 /// `store_attachments`, undone with `made`.
-std::vector<std::string> store_proposal(const Config& cfg, std::string_view key, const Value& files,
-                                        NewFiles& made);
+std::vector<std::string> store_files(const Config& cfg, std::string_view key, const Value& files,
+                                     NewFiles& made);
 
 }  // namespace tarnvel::nodes
