@@ -1,5 +1,6 @@
 #include "tarnvel/core/identity.h"
 
+#include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 
@@ -79,9 +80,34 @@ std::optional<std::pair<std::string, std::string>> author(const fs::path& hub) {
   return std::pair(actor_of(user), name.empty() ? user.email : "");
 }
 
+std::string git_danger(const fs::path& folder) {
+  for (fs::path above = resolve(folder); !tarnvel::exists(above / ".git"); above = above.parent_path()) {
+    const bool has_history = is_dir(above / "objects") && is_dir(above / "refs");
+    if (tarnvel::exists(above / "HEAD") && (has_history || tarnvel::exists(above / "commondir"))) {
+      return path_text(above) +
+             " looks to git like a repository of its own, whose settings could run commands: delete the file "
+             "HEAD in there";
+    }
+    if (above == above.parent_path()) break;
+  }
+  return "";
+}
+
+void distrust_bare_repositories(Environment& variables) {
+  const std::int64_t count = parse_int(variables["GIT_CONFIG_COUNT"]).value_or(0);
+  const std::string number = std::to_string(count);
+  variables["GIT_CONFIG_KEY_" + number] = "safe.bareRepository";
+  variables["GIT_CONFIG_VALUE_" + number] = "explicit";
+  variables["GIT_CONFIG_COUNT"] = std::to_string(count + 1);
+}
+
 std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::path& cwd, double timeout,
                               const std::string& input, const std::optional<Environment>& env) {
+  // Before 2.38 it has no setting for that.
+  if (const std::string danger = git_danger(cwd); !danger.empty())
+    return GitResult{128, "", "fatal: " + danger};
   Environment variables = env ? *env : environment();
+  distrust_bare_repositories(variables);
   for (const char* name : REPOSITORY_VARIABLES) variables.erase(name);
   variables["GIT_TERMINAL_PROMPT"] = "0";
   variables["GIT_ASKPASS"] = "";

@@ -1,6 +1,6 @@
 #include "tarnvel/core/identity.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "tests/support/folder.h"
 
@@ -66,6 +66,42 @@ TEST(Git, never_waits_for_a_person) {
   EXPECT_EQ(result->out, "none\n");
   git(hub.path(), {"config", "alias.hang", "!sleep 60"});
   EXPECT_FALSE(_git({"hang"}, hub.path(), 0.3));
+}
+
+TEST(Git, runs_no_command_that_a_clone_brings) {
+  const Folder clone;
+  const fs::path hub = clone / "hub";
+  clone.write("hub/tarnvel.yml", "project: {id: shop}\n");
+  clone.write("hub/cards/web/k-1.md", "");
+  git(clone.path(), {"init", "-q", "--bare", "hub"});
+  const std::string command = "echo ran > '" + (clone / "ran").generic_string() + "'";
+  clone.write("hub/config",
+              "[core]\n  repositoryformatversion = 0\n  bare = false\n  worktree = .\n  fsmonitor = \"" +
+                  command + ";\"\n");
+  testing::make_repository(clone.path());
+
+  for (const fs::path& folder : {hub, hub / "cards/web"}) {
+    EXPECT_NE(_git({"status"}, folder, 30)->returncode, 0);
+    EXPECT_THAT(git_danger(folder),
+                ::testing::StartsWith(path_text(hub) + " looks to git like a repository"));
+  }
+  Environment variables = environment();
+  distrust_bare_repositories(variables);
+  // As an agent would.
+  run({"git", "status"}, {.cwd = hub, .env = variables});
+  EXPECT_FALSE(tarnvel::exists(clone / "ran"));
+
+  fs::remove(hub / "HEAD");
+  EXPECT_EQ(git_danger(hub), "");
+  EXPECT_EQ(_git({"status"}, hub, 30)->returncode, 0);
+}
+
+TEST(Git, settings_of_the_environment_stay) {
+  const Folder folder;
+  const Env count("GIT_CONFIG_COUNT", "1"), key("GIT_CONFIG_KEY_0", "user.name"),
+      value("GIT_CONFIG_VALUE_0", "Ana");
+  EXPECT_EQ(_git({"config", "user.name"}, folder.path(), 30)->out, "Ana\n");
+  EXPECT_EQ(_git({"config", "safe.bareRepository"}, folder.path(), 30)->out, "explicit\n");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/base/yaml_doubles.h"
 #include "tarnvel/core/config/reading.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/packs.h"
 
@@ -237,7 +238,10 @@ Config::Config(fs::path hub, std::string id, std::string name)
 
 Config load_config(const fs::path& hub) {
   const fs::path root = resolve(hub);
-  return parse_config(root, read_file(path_text(root / CONFIG_FILENAME)));
+  Config cfg = parse_config(root, read_file(path_text(root / CONFIG_FILENAME)));
+  if (std::string danger = identity::git_danger(root); !danger.empty())
+    cfg.warnings.push_back(std::move(danger));
+  return cfg;
 }
 
 Config parse_config(const fs::path& root, const std::string& text) {

@@ -4,6 +4,7 @@
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/harness/dialect.h"
+#include "tarnvel/core/identity.h"
 
 namespace tarnvel::harness {
 namespace {
@@ -92,6 +93,7 @@ Environment agent_environment() {
     variables.erase(name);
   }
   variables["GIT_TERMINAL_PROMPT"] = "0";
+  identity::distrust_bare_repositories(variables);
 
   // Agents call `dovrask`, and mean this one.
   if (HOST_STYLE == Style::WINDOWS) {

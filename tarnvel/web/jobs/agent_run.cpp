@@ -2,6 +2,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/live_status.h"
 #include "tarnvel/playbooks.h"
@@ -198,6 +199,8 @@ std::string prompt_of(const RunContext& context, const AgentAsk& ask, const conf
 
 AgentReply run_agent(const RunContext& context, const AgentAsk& ask) {
   try {
+    // An agent runs git wherever it likes.
+    if (std::string danger = identity::git_danger(context.hub); !danger.empty()) return {.error = danger};
     const harness::Runtime& runtime = harness::get(field_text(context.runtime, harness::DEFAULT_ID));
     const config::Config cfg = config::load_config(context.hub);
     harness::Launch launch = launch_of(context, ask, cfg);

@@ -46,6 +46,12 @@ class AgentRun : public ::testing::Test {
                         }};
 };
 
+TEST_F(AgentRun, starts_none_where_git_would_run_the_hubs_commands) {
+  for (const char* name : {"HEAD", "objects/info/x", "refs/heads/x"})
+    folder.write("hub/" + std::string(name), "");
+  EXPECT_THAT(begin().get().error, HasSubstr("delete the file HEAD"));
+}
+
 TEST_F(AgentRun, shows_the_work_passes_the_question_on_and_refuses_all_else) {
   agent.plan({{{"say", "Let me look."}},
               {{"write", (folder / "hub/note.md").string()}, {"text", "x"}},
