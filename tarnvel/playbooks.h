@@ -133,7 +133,8 @@ fs::path settings_path(const fs::path& hub);
 /// The rules that let an agent use the hub's skills and the plugin's, and those with the engine's command.
 std::vector<std::string> skill_allow_tools(std::string_view pid);
 std::vector<std::string> settings_allow_rules(std::string_view pid);
-/// `skill_allow_tools` of a hub for an agent run; empty when it has no usable configuration.
+/// `skill_allow_tools` of a hub for an agent run; empty when it has no usable configuration, or an id that
+/// could be read as further rules.
 std::vector<std::string> run_skill_grants(const fs::path& hub);
 /// The names under which agents call the skills that implement and ground cards.
 std::vector<std::string> implement_skill_names(std::string_view pid);

@@ -118,8 +118,12 @@ int credential(const Call& call) {
 }
 
 int clone(const Call& call) {
-  const runner::ClonedHub hub = runner::clone_hub(
-      call.word(0), call.words().size() > 1 ? std::optional(fs::path(call.word(1))) : std::nullopt);
+  const auto folder = call.words().size() > 1 ? std::optional(fs::path(call.word(1))) : std::nullopt;
+  // Elsewhere the files of a repository can be programs that start at the next logon.
+  if (folder && !env("CLAUDECODE").empty() && !is_inside(*folder, ".")) {
+    throw RuntimeError("an agent may clone into its working folder only — a person may run this");
+  }
+  const runner::ClonedHub hub = runner::clone_hub(call.word(0), folder);
   for (const std::string& note : hub.notes) tell(note);
   return tell("✔ cloned to " + hub.path.string());
 }

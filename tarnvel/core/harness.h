@@ -102,8 +102,9 @@ struct Launch {
   std::vector<fs::path> dirs = {};      // folders beside `cwd` that it may use
 };
 
-/// The rule for `Launch::allow` that lets an agent edit the files below `folder`.
-std::string edit_rule(const fs::path& folder);
+/// The rule for `Launch::allow` that lets an agent edit the files below `folder`; nothing when its path has
+/// characters that would let it do more.
+std::optional<std::string> edit_rule(const fs::path& folder);
 
 /// A started agent. It is ended when the last pointer to it goes and, but for Windows, when we are killed.
 class Proc;

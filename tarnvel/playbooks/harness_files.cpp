@@ -84,6 +84,7 @@ std::vector<std::string> run_skill_grants(const fs::path& hub) {
   try {
     if (!is_file(hub / config::CONFIG_FILENAME)) return {};
     pid = config::load_config(hub).project_id;
+    require_harmless_id(pid);
   } catch (const std::exception&) {
     return {};  // the agent then asks before it uses a skill
   }

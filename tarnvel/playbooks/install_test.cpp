@@ -270,8 +270,10 @@ TEST_F(Install, the_instruction_file_follows_the_configuration) {
 
 TEST_F(Install, grants_agent_runs_the_skills) {
   EXPECT_THAT(run_skill_grants(hub.path()), SizeIs(40));
-  hub.write("tarnvel.yml", "- broken");
-  EXPECT_THAT(run_skill_grants(hub.path()), SizeIs(0));
+  for (const char* config : {"- broken", "project: {id: 'a),Bash,Write,Skill(b'}"}) {
+    hub.write("tarnvel.yml", config);
+    EXPECT_THAT(run_skill_grants(hub.path()), SizeIs(0)) << config;
+  }
   EXPECT_THAT(implement_skill_names("acme"), ElementsAre("implement-ai-card-acme", "ground-card-acme",
                                                          "dovrask:implement-ai-card", "dovrask:ground-card"));
 }

@@ -35,6 +35,13 @@ void save_pointer(const std::string& guid, const ChatPointer& pointer) {
   }
 }
 
+/// So that it can write up the card that a person asked for. A link could make a folder outside the hub its
+/// cards.
+std::vector<std::string> card_rules(const fs::path& hub) {
+  const auto rule = is_inside(hub / "cards", hub) ? harness::edit_rule(hub / "cards") : std::nullopt;
+  return rule ? std::vector{*rule} : std::vector<std::string>();
+}
+
 /// Asks the agent, anew when the session to resume is gone.
 harness::AgentReply converse(ChatRecord& chat, jobs::RunContext context, const std::string& message,
                              bool with_questions) {
@@ -218,8 +225,7 @@ void _run_chat_turn(const std::string& chat_id, const fs::path& hub, const std::
         .runtime = model.empty() ? options.runtime : runtime + ":" + model,
         .effort = options.effort,
         .resume = chat->session_of(runtime),
-        // So that it can write up the card that a person asked for.
-        .allow = {harness::edit_rule(hub / "cards")},
+        .allow = card_rules(hub),
         .line = [&](const std::string& text, bool live,
                     const std::string&) { chat->show_live(live ? text : ""); },
         .event = [&](const auto& kind, const auto& text,

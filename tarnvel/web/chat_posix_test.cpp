@@ -74,6 +74,14 @@ TEST_F(Chat, a_turn_is_guarded_and_the_next_goes_on_in_its_session) {
   EXPECT_THAT(agent.log(), HasSubstr(R"("text": "Second")"));
 }
 
+TEST_F(Chat, a_hub_cannot_let_it_write_elsewhere) {
+  folder.write("home/.profile", "");
+  fs::remove_all(hub / "cards");
+  fs::create_directory_symlink("../home", hub / "cards");
+  begin("Hi").get();
+  EXPECT_THAT(agent.log(), Not(HasSubstr("Edit(")));
+}
+
 TEST_F(Chat, a_lost_session_starts_afresh) {
   const testing::Env lost("FAKE_LOST", "old");
   chat->resume({.session_id = "old"});

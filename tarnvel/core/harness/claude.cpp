@@ -27,6 +27,8 @@ const Words ALLOWED = {"Read",
 /// An agent that cannot build or test cannot do the work.
 const Words ALLOWED_TO_WRITE = {"Edit", "Write", "NotebookEdit", "Bash"};
 const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)"};
+/// What would make the git commands above write files, or run others.
+const Words DISALLOWED_TO_READ = {"Bash(git *--output*)", "Bash(git difftool:*)"};
 
 void append(Words& words, const Words& more) { words.insert(words.end(), more.begin(), more.end()); }
 
@@ -119,6 +121,7 @@ class Claude : public Dialect {
     Words allowed = ALLOWED, disallowed = DISALLOWED, words = STREAMING;
     append(allowed, launch.allow);
     if (launch.write) append(allowed, ALLOWED_TO_WRITE);
+    if (!launch.write) append(disallowed, DISALLOWED_TO_READ);
     if (!launch.questions) disallowed.push_back(ASK_TOOL);
 
     append(words, {"--include-partial-messages", "--permission-prompt-tool", "stdio"});
@@ -207,8 +210,9 @@ class Claude : public Dialect {
 
 std::unique_ptr<Dialect> claude_dialect() { return std::make_unique<Claude>(); }
 
-std::string edit_rule(const fs::path& folder) {
+std::optional<std::string> edit_rule(const fs::path& folder) {
   std::string path = resolve(folder).generic_string();
+  if (path.find_first_of("(),*?[\\") != std::string::npos) return {};
   if (path.size() > 1 && path[1] == ':') path = "/" + lower(path.substr(0, 1)) + path.substr(2);
   // With one slash the path would count from the settings file.
   return "Edit(/" + path + "/**)";

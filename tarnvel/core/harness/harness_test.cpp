@@ -111,6 +111,14 @@ TEST_F(Harness, only_a_write_run_gets_the_shell) {
   for (const char* bad : {"a b", "--last"}) EXPECT_THROW(start("codex-cli", {.resume = bad}), ValueError);
 }
 
+TEST_F(Harness, a_folder_cannot_widen_the_rules) {
+  EXPECT_EQ(edit_rule("/no/such/cards"), "Edit(//no/such/cards/**)");
+  for (const char* name : {"/a),Bash,Write,Skill(b/cards", "/a,Bash,b/cards", "/home/**/cards"}) {
+    EXPECT_EQ(edit_rule(name), std::nullopt) << name;
+  }
+  EXPECT_THAT(arguments_of(DEFAULT_ID, {}), HasSubstr(",Bash(git *--output*),Bash(git difftool:*),"));
+}
+
 TEST_F(Harness, codex_gets_its_options_before_resume_and_one_message) {
   EXPECT_THAT(arguments_of("codex-cli", {.effort = "max", .resume = "s", .write = true, .dirs = {"d"}}),
               ::testing::EndsWith("|-s|workspace-write|-c|model_reasoning_effort=\"xhigh\"|-c|"
@@ -130,7 +138,7 @@ TEST_F(Harness, an_agent_finds_our_program_and_not_the_session_around_us) {
   EXPECT_THAT(variables, Not(HasSubstr("CLAUDE_CODE_CHILD_SESSION")));
   EXPECT_THAT(variables, HasSubstr("\nCLAUDE_CODE_EFFORT_LEVEL=low\n"));
   EXPECT_THAT(variables, HasSubstr("\nPATH=" + own_program().parent_path().string() + ":"));
-  EXPECT_EQ(edit_rule("/no/such/cards"), "Edit(//no/such/cards/**)");
+  EXPECT_THAT(variables, HasSubstr("=safe.bareRepository\n"));
 }
 
 TEST_F(Harness, reads_the_records_of_claude_code_and_passes_over_all_else) {
