@@ -44,9 +44,8 @@ struct ClonedHub {
   fs::path path;
   std::vector<std::string> notes;  // for people
 };
-/// Clones the repository of a hub, and lists the hub, which may lie below its top, as its project's only one.
-/// Without `folder` it gets a readable name in the
-/// working folder.
+/// Clones the repository of a hub, and lists the hub, which may lie below its top, in place of other
+/// clones of that repository. Without `folder` it gets a readable name in the working folder.
 ClonedHub clone_hub(const std::string& url, const std::optional<fs::path>& folder);
 
 }  // namespace tarnvel::runner

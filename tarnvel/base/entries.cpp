@@ -42,4 +42,6 @@ void set_write_time(const fs::path& path, fs::file_time_type time) {
                        std::chrono::duration_cast<nanoseconds>(file_clock::to_sys(time).time_since_epoch()));
 }
 
+bool is_of_another_user(const fs::path& path) { return port::is_of_another_user(path); }
+
 }  // namespace tarnvel

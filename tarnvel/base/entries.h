@@ -4,8 +4,9 @@
 #include <optional>
 #include <system_error>
 
-/// Names and dates of files, where `std::filesystem` will not do on Windows: its `rename` gives no reason and
-/// gives up at a virus scanner's first glance, and its dates are whole seconds. Nothing here throws.
+/// Names, dates and owners of files, where `std::filesystem` will not do on Windows: its `rename` gives no
+/// reason and gives up at a virus scanner's first glance, and its dates are whole seconds. Nothing here
+/// throws.
 namespace tarnvel {
 
 namespace fs = std::filesystem;
@@ -24,5 +25,8 @@ void flush_tree(const fs::path& folder);
 std::optional<fs::file_time_type> write_time(const fs::path& path);
 /// As far as we may.
 void set_write_time(const fs::path& path, fs::file_time_type time);
+
+/// Whether it belongs to a user of this machine who is neither us nor the administrator; of a link itself.
+bool is_of_another_user(const fs::path& path);
 
 }  // namespace tarnvel

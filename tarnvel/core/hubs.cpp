@@ -1,6 +1,7 @@
 #include "tarnvel/core/hubs.h"
 
 #include <algorithm>
+#include <iostream>
 #include <iterator>
 #include <set>
 
@@ -37,6 +38,22 @@ std::vector<fs::path> upwards(fs::path folder) {
   return chain;
 }
 
+/// Whether somebody else has left the hub where we would come across it. Says so on standard error.
+bool is_planted(const fs::path& hub) {
+  const auto is_open = [](const fs::path& folder) {
+    std::error_code error;
+    const fs::perms rights = fs::status(folder, error).permissions();
+    return !error && (rights & fs::perms::others_write) != fs::perms::none;
+  };
+  if (!is_of_another_user(hub / config::CONFIG_FILENAME) || std::ranges::none_of(upwards(hub), is_open) ||
+      !registry::guid_of(hub).empty()) {
+    return false;
+  }
+  std::cerr << "⚠ passed over, for another user has put it where everybody may write: " + path_text(hub) +
+                   " — if you trust it, name it with --hub once\n";
+  return true;
+}
+
 /// In the order of the folder listing; nothing when it cannot be read.
 std::vector<fs::path> searchable_subfolders(const fs::path& folder) {
   std::vector<fs::path> found;
@@ -64,7 +81,7 @@ std::optional<fs::path> from_filesystem(std::string_view pid, const fs::path& st
       std::ranges::sort(children, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
       for (const fs::path& child : children) {
         if (++seen > MAX_DIRS) return {};
-        if (is_hub(child) && project_id_of(child) == pid) return child;
+        if (is_hub(child) && project_id_of(child) == pid && !is_planted(child)) return child;
       }
     }
   }
@@ -183,7 +200,7 @@ std::optional<std::string> project_id_of(const fs::path& hub) {
 
 std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start) {
   for (const fs::path& folder : upwards(start_folder(start))) {
-    if (is_hub(folder)) return folder;
+    if (is_hub(folder) && !is_planted(folder)) return folder;
   }
   return {};
 }
@@ -193,7 +210,7 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
   if (pid.empty()) throw ExitRequest("--project needs a project id (e.g. --project vantor)");
   const fs::path from = start_folder(start);
   for (const fs::path& folder : upwards(from)) {
-    if (is_hub(folder) && project_id_of(folder) == pid) return folder;
+    if (is_hub(folder) && project_id_of(folder) == pid && !is_planted(folder)) return folder;
   }
 
   const std::vector<fs::path> hits = from_registry(pid);
@@ -239,12 +256,13 @@ std::optional<fs::path> main_checkout(const fs::path& path) {
   return checkout ? std::optional(checkout->main) : std::nullopt;
 }
 
-std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest) {
+std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest,
+                                            const std::function<bool(const fs::path&)>& may_go) {
   const fs::path kept = resolve(dest);
   std::vector<fs::path> removed;
   for (const auto& [guid, entry] : registry::list_hubs()) {
     const fs::path folder = entry.get("path").text();
-    if (resolve(folder) == kept || project_id_of(folder) != pid) continue;
+    if (resolve(folder) == kept || project_id_of(folder) != pid || (may_go && !may_go(folder))) continue;
     registry::unregister(guid);
     removed.push_back(folder);
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,7 +18,8 @@ namespace tarnvel::hubs {
 /// The id that the hub's configuration declares, trimmed; nothing when it declares none or cannot be read.
 std::optional<std::string> project_id_of(const fs::path& hub);
 
-/// The nearest hub folder at or above `start` (nothing: the working folder), absolute.
+/// The nearest hub folder at or above `start` (nothing: the working folder), absolute. Here and below, one
+/// that another user has put into a folder which everybody may write to counts only once it is registered.
 std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
 
 /// The hub folder of a project, absolute: the hub around `start` (nothing: the working folder), else the
@@ -35,9 +37,11 @@ std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional
 /// outside.
 std::optional<fs::path> main_checkout(const fs::path& path);
 
-/// Takes every other listing of the project out of the registry, so that `dest` is its only hub; the
-/// folders of the removed listings. `OsError` when the registry cannot be written.
-std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest);
+/// Takes the other listings of the project out of the registry, so that `dest` is its only hub: all, or those
+/// that `may_go` says yes to. The folders of the removed listings. `OsError` when the registry cannot be
+/// written.
+std::vector<fs::path> retire_other_listings(std::string_view pid, const fs::path& dest,
+                                            const std::function<bool(const fs::path&)>& may_go = {});
 
 /// "SHOP-0d9f3c1e": the readable folder name of a working copy.
 std::string clone_folder_name(const config::Config& cfg, std::string_view guid);

@@ -1,9 +1,12 @@
+#include "tarnvel/core/hubs.h"
+#include "tarnvel/core/registry.h"
 #include "tarnvel/runner.h"
 #include "tarnvel/runner/runner_fixture.h"
 
 namespace tarnvel::runner {
 namespace {
 
+using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
@@ -76,6 +79,29 @@ TEST_F(Service, a_failed_clone_says_why_and_harms_no_folder) {
   EXPECT_THAT(command({"clone", cloud.hub_url(), "mine"}, "", work.path()),
               EndsWith("mine exists already\n1"));
   EXPECT_TRUE(is_file(work / "mine/file"));
+  const testing::Env in_an_agents_shell("CLAUDECODE", "1");
+  EXPECT_THAT(command({"clone", cloud.hub_url(), "../autostart"}, "", work.path()),
+              EndsWith("a person may run this\n1"));
+}
+
+TEST_F(Service, a_clone_replaces_clones_of_its_own_repository_only) {
+  const testing::Folder work;
+  const auto make = [&](const std::string& name) {
+    work.write(name + "/tarnvel.yml", "project: {id: shop}\n");
+    testing::make_repository(work / name);
+    return (work / name).string();
+  };
+  const std::string ours = make("ours"), strangers = make("strangers");
+  const fs::path own = clone_hub(ours, work / "own").path, other = clone_hub(strangers, work / "other").path;
+  try {
+    ADD_FAILURE() << "found " << hubs::resolve_project("shop", work / "missing");
+  } catch (const ExitRequest& request) {
+    EXPECT_THAT(request.text, HasSubstr("is ambiguous -- 2 hubs"));
+  }
+
+  EXPECT_THAT(clone_hub(ours, work / "again").notes,
+              ElementsAre("· " + own.string() + " is no longer listed for this project; its files stay"));
+  EXPECT_NE(registry::guid_of(other), "");
 }
 
 TEST_F(Service, outlasts_a_cloud_that_is_down_or_answers_nonsense) {

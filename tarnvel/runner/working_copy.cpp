@@ -15,6 +15,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/ides.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/runner.h"
 
 namespace tarnvel::runner {
@@ -341,7 +342,8 @@ Value WorkingCopy::as_found() const {
   if (!listing) throw ProcessError("git cannot tell which files of the hub have changed");
   Map files;
   for (const std::string_view entry : split(*listing, std::string_view("\0", 1))) {
-    if (entry.size() > 3) files.set(entry.substr(3), digest_of(path_ / entry.substr(3)));
+    if (entry.size() <= 3 || repository::is_private(entry.substr(3))) continue;
+    files.set(entry.substr(3), digest_of(path_ / entry.substr(3)));
   }
   return Map{{"branch", branch()}, {"head", head()}, {"files", std::move(files)}};
 }
@@ -528,7 +530,12 @@ ClonedHub clone_hub(const std::string& url, const std::optional<fs::path>& folde
   }
   registry::register_hub(hub.path, of_cloud ? cloud : "", of_cloud ? name : "");
   if (const std::optional<std::string> project = hubs::project_id_of(hub.path)) {
-    for (const fs::path& other : hubs::retire_other_listings(*project, hub.path)) {
+    // A stranger's hub may have the same id.
+    const std::string origin = bare_address(git_facts::origin_of(hub.path));
+    const auto is_same = [&](const fs::path& other) {
+      return is_clone_of(other, origin) || repository::top_folder(other) == fs::path(origin);
+    };
+    for (const fs::path& other : hubs::retire_other_listings(*project, hub.path, is_same)) {
       hub.notes.push_back("· " + other.string() + " is no longer listed for this project; its files stay");
     }
   }

@@ -36,6 +36,8 @@ std::optional<std::chrono::nanoseconds> change_time(const fs::path& path);
 void set_write_time(const fs::path& path, std::chrono::nanoseconds time);
 /// Whether the system would start it.
 bool is_runnable(const fs::path& path);
+/// Neither ours nor the administrator's; of a link itself.
+bool is_of_another_user(const fs::path& path);
 /// Absolute, links followed, of what exists.
 Result<fs::path> real_path(const fs::path& path);
 /// Nothing when it is no link.

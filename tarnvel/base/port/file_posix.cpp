@@ -177,6 +177,11 @@ int remove_file(const fs::path& path) { return error_of(unlink(path.c_str())); }
 
 int make_private_folder(const fs::path& folder) { return error_of(mkdir(folder.c_str(), 0700)); }
 
+bool is_of_another_user(const fs::path& path) {
+  struct stat entry = {};
+  return lstat(path.c_str(), &entry) == 0 && entry.st_uid != 0 && entry.st_uid != geteuid();
+}
+
 void close_to_others(const fs::path& folder) { chmod(folder.c_str(), 0700); }
 
 int File::open(const fs::path& path, Purpose purpose) {

@@ -258,6 +258,11 @@ int make_private_folder(const fs::path& folder) {
   return rights ? error_of(CreateDirectoryW(folder.c_str(), rights.get())) : EACCES;
 }
 
+bool is_of_another_user(const fs::path&) {
+  // No folder here is open to everybody unless a person has made it so.
+  return false;
+}
+
 void close_to_others(const fs::path& folder) {
   Rights rights = owner_only(true);
   if (rights) {
