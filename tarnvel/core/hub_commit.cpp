@@ -8,6 +8,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sharing.h"
 
 namespace tarnvel::hub_commit {
@@ -83,6 +84,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
                    const CommitOptions& options) {
   if (files.empty()) return "nothing to commit — none of the files exist";
   drop_ignored(root, files);
+  std::erase_if(files, repository::is_private);
   if (files.empty()) return "nothing to commit — every file is git-ignored";
 
   const GitAnswer added = identity::_git(with_files({"add"}, files), root, FILES_TIMEOUT);

@@ -79,6 +79,14 @@ TEST_F(HubCommit, says_why_there_is_nothing_to_commit) {
   EXPECT_EQ(note({"x.log", "a.md"}), "nothing to commit — the files are unchanged");
 }
 
+TEST_F(HubCommit, never_takes_secrets_that_a_colleague_no_longer_ignores) {
+  folder.write("repo/hub/a.md", "new\n");
+  folder.write("repo/hub/tarnvel.secrets.env", "KEY=1\n");
+  folder.write("repo/hub/docs/_kb_index.json", "{}\n");
+  EXPECT_TRUE(commit_and_push(hub, {"a.md", "tarnvel.secrets.env", "docs/_kb_index.json"}, "x").committed);
+  EXPECT_EQ(committed_files(), "M\thub/a.md");
+}
+
 TEST_F(HubCommit, a_commit_that_cannot_be_shared_stays) {
   folder.write("repo/hub/a.md", "1\n");
   const CommitResult local = commit_and_push(hub, {"a.md"}, "x", {.author = std::pair("Bo", "")});

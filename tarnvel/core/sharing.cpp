@@ -94,14 +94,14 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
   int count = 0;
   // "XY name": the state in the index, and that of the file beside it.
   for (const std::string_view file : split(files, std::string_view("\0", 1))) {
-    if (file.size() > 1 && !(is_merging && file[1] == ' ')) ++count;
+    if (file.size() > 3 && !(is_merging && file[1] == ' ') && !repository::is_private(file.substr(3)))
+      ++count;
   }
   return count;
 }
 
 /// As a word for a terminal.
-std::string quoted(const fs::path& path) {
-  const std::string text = path_text(path);
+std::string quoted(const std::string& text) {
   const bool plain = std::ranges::all_of(text, [](char c) {
     return is_ascii_letter(c) || is_ascii_digit(c) ||
            std::string_view("/\\:._-+").find(c) != std::string_view::npos;
@@ -112,11 +112,12 @@ std::string quoted(const fs::path& path) {
 
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
                                       const std::vector<std::string>& own, const std::string& remotes) {
-  std::vector<std::string> commands = {"cd " + quoted(hub)};
+  std::vector<std::string> commands = {"cd " + quoted(path_text(hub))};
   if (what.changes > 0) {
     const std::string files = join(own, " ");
-    commands.insert(commands.end(),
-                    {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
+    std::string add = "git add --all " + files;
+    for (const std::string_view but : repository::BUT_PRIVATE) add += " " + quoted(std::string(but));
+    commands.insert(commands.end(), {add, "git commit -m \"Work on the board\" -- " + files});
   }
   if (has_upstream(hub)) {
     commands.insert(commands.end(), {"git pull --no-rebase --no-edit", "git push"});

@@ -16,6 +16,7 @@ using testing::git;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
+using ::testing::StartsWith;
 
 /// A hub below the top of a repository, and a remote that nobody knows of yet.
 class Sharing : public ::testing::Test {
@@ -45,7 +46,8 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   EXPECT_EQ(told(*unshared(hub)), "2 changes are only on this computer");
   const std::string quote = HOST_STYLE == Style::WINDOWS ? "\"" : "'";
   EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre("cd " + quote + hub.string() + quote, "git add --all .",
+              ElementsAre("cd " + quote + hub.string() + quote,
+                          AllOf(StartsWith("git add --all . "), HasSubstr(quote + ":!*secrets.env" + quote)),
                           "git commit -m \"Work on the board\" -- .", "git push -u origin HEAD"));
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "all"});
@@ -55,6 +57,8 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   commit("code.c");
   folder.write("repo/other.c", "new\n");
   EXPECT_FALSE(unshared(hub)) << "code is not the hub's";
+  folder.write("repo/the hub/tarnvel.secrets.env", "KEY=1\n");
+  EXPECT_FALSE(unshared(hub)) << "secrets are never shared";
   EXPECT_THAT(unpushed_outside(hub), EndsWith(" Change code.c"));
   commit("the hub/ü.md");
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
@@ -71,7 +75,7 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(unshared(root)->changes, 2);
   const std::vector<std::string> commands = unshared(root)->commands;
-  EXPECT_THAT(commands, Contains("git add --all tarnvel.yml cards"));
+  EXPECT_THAT(commands, Contains(StartsWith("git add --all tarnvel.yml cards ")));
   git(root, {"add", "--all", "tarnvel.yml", "cards"});
   git(root, {"commit", "-qm", "Hub", "--", "tarnvel.yml", "cards"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});

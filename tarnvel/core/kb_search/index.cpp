@@ -97,6 +97,7 @@ struct Indexed {
 
 /// Takes over the `old` entry when the file is still the same.
 Indexed index_file(const fs::path& path, const std::string& file_class, KbFileEntry* old, FileTime since) {
+  if (old && old->sections.empty()) old = nullptr;  // its text was not stored
   if (old && is_unchanged(path, *old, since)) return {std::move(*old)};
   std::string bytes;
   try {
@@ -144,10 +145,38 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
   return index;
 }
 
+/// Without the text of pages that lie outside the repository: git may be told to share the index, and whoever
+/// lists such a page need not be the one who can read it.
+std::string storable(const fs::path& hub, const KbIndex& index) {
+  const fs::path top = repository::top_folder(hub);
+  if (!tarnvel::exists(top / ".git")) return write_index(index);
+  std::vector<char> is_foreign(index.files.size());
+  parallel_for(is_foreign.size(),
+               [&](std::size_t i) { is_foreign[i] = !below(resolve(hub / index.files[i].first), top); });
+  if (!contains(is_foreign, 1)) return write_index(index);
+  KbIndex stored = index;
+  for (std::size_t i = 0; i < is_foreign.size(); ++i) {
+    if (is_foreign[i]) stored.files[i].second.sections.clear();
+  }
+  return write_index(stored);
+}
+
+void add_missing_text(const fs::path& hub, KbIndex& index) {
+  parallel_for(index.files.size(), [&](std::size_t i) {
+    auto& [path, entry] = index.files[i];
+    if (!entry.sections.empty()) return;
+    try {
+      entry.sections = split_sections(decode_lossy(read_bytes(hub / path)));
+    } catch (const OsError&) {
+      // It has gone meanwhile.
+    }
+  });
+}
+
 /// Stores the index when the hub has a place for it inside its repository.
 void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
   if (!is_dir(hub / "docs") || !repository::stays_inside(hub, hub / "docs")) return;
-  write_own(index_path(hub), write_index(index), Flush::NO);
+  write_own(index_path(hub), storable(hub, index), Flush::NO);
   set_write_time(index_path(hub), begun - CLOCK_GRAIN);
 }
 
@@ -170,7 +199,10 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
   KbIndex index = load_index(root, wanted);
   if (index.files.empty()) return build_index(root);
   const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
-  if (is_current(root, index, files, since) && index.head == git_facts::head_of(root)) return index;
+  if (is_current(root, index, files, since) && index.head == git_facts::head_of(root)) {
+    add_missing_text(root, index);
+    return index;
+  }
 
   const FileTime begun = FileTime::clock::now();
   index = build(root, files, load_index(root), since);

@@ -13,10 +13,13 @@
 namespace tarnvel::kb_search {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using testing::Folder;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::MatchesRegex;
+using ::testing::Not;
 
 /// "heading level start-end", a row per section.
 std::vector<std::string> outline(std::string_view text) {
@@ -267,6 +270,18 @@ TEST_F(Search, docs_that_a_link_leads_out_of_the_repository_get_no_index) {
   fs::create_directory_symlink(elsewhere / "docs", folder / "docs");
   EXPECT_THAT(find("deploy"), ElementsAre("docs/api.md:5-7"));
   EXPECT_FALSE(fs::exists(index_path(folder.path())));
+}
+
+TEST_F(Search, what_lies_outside_the_repository_is_found_and_not_stored) {
+  const Folder documents;
+  documents.write("diary.md", "## Holidays\nIn Lisbon\n");
+  folder.write("tarnvel.yml", "project: {id: shop}\nknowledge: [{path: " +
+                                  fs::relative(documents.path(), folder.path()).generic_string() + "}]\n");
+  testing::make_repository(folder.path());
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(find("lisbon"), ElementsAre(::testing::EndsWith("/diary.md:1-3")));
+    EXPECT_THAT(folder.read("docs/_kb_index.json"), AllOf(HasSubstr("Colours"), Not(HasSubstr("isbon"))));
+  }
 }
 
 TEST_F(Search, named_files_are_a_pool_of_their_own) {
