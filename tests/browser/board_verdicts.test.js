@@ -19,6 +19,32 @@ journey('a link of the dashboards fills the decision in, and sends nothing', {},
   );
 });
 
+journey('a link in a card cannot decide about another one', {}, async (board, page) => {
+  const before = board.card('TS-5');
+  const decision = 'card=TS-5&do=accept&by=Olga&note=Fine';
+  board.edit(board.cardFile('TS-14'), (text) =>
+    text.replace(
+      '## Progress log',
+      `[the pictures](#${decision}) [the same](${page.url()}#${decision})\n\n## Progress log`,
+    ),
+  );
+  await board.tile('TS-14').click();
+  const links = board.panel.getByRole('link', { name: /^the (pictures|same)$/ });
+  await links.first().waitFor();
+  assert.deepEqual(await links.evaluateAll((all) => all.map((link) => link.hash)), [
+    '#card=TS-5',
+    '#card=TS-5',
+  ]);
+
+  // From elsewhere such a link may come; the next keys are words.
+  await board.goTo(decision);
+  const field = board.panel.getByLabel('Your words');
+  await until('the focus', () => field.evaluate((element) => element === document.activeElement));
+  await page.keyboard.press('Space');
+  assert.equal(await field.inputValue(), 'Fine ');
+  assert.equal(board.card('TS-5'), before);
+});
+
 const PACK = `
 pack: 1
 id: workshop

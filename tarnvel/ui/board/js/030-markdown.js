@@ -63,7 +63,17 @@ function linkedKeys(text) {
   });
 }
 
-function markdownLink(href, children, from) {
+/** What somebody has written may lead to a card, but never begin a decision about it. */
+function withoutDecision(href) {
+  const start = href.indexOf('#') + 1;
+  const entries = new URLSearchParams(href.slice(start));
+  if (!start || !entries.has('card')) return href;
+  for (const name of ['do', 'by', 'note']) entries.delete(name);
+  return href.slice(0, start) + entries;
+}
+
+function markdownLink(target, children, from) {
+  const href = withoutDecision(target);
   // An anchor within the text is no address of this page: following it would close what is being read.
   if (href.startsWith('#')) return href.includes('=') ? h('a', { href }, children) : children;
   if (/^(https?|mailto):/i.test(href)) return outsideLink(href, children);

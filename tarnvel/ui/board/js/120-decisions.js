@@ -236,7 +236,10 @@ function handToAgentDialog(card) {
   });
 }
 
-/** A link of the dashboard site fills in what was said there. Nothing is sent before the person decides. */
+/**
+ * A link of the dashboard site fills in what was said there. Nothing is sent before the person decides, not even by
+ * the next key: it is typed into the words.
+ */
 function openLinkedDecision() {
   const { card: key, do: decision, by, note: words } = address;
   if (!decision) return;
@@ -248,5 +251,5 @@ function openLinkedDecision() {
     return;
   }
   Object.assign(verdictOf(card).values, { note: words ?? '', by: by ?? '' });
-  openReviewAt(card, decision === 'accept' ? 'accept' : 'verdict');
+  openReviewAt(card, 'verdict');
 }
