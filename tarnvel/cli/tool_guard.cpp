@@ -105,12 +105,20 @@ class ShellReader {
   Words here_ends_;  // of the here-documents that begin on the next line
 };
 
-bool forces(std::string_view argument) {
-  if (argument.starts_with("--")) return argument.starts_with("--force") || argument == "--mirror";
+/// Whether an argument of `git push` overwrites or deletes what others have pushed.
+bool destroys(std::string_view argument) {
+  if (argument.starts_with("--")) {
+    // Git takes the start of a long option for the whole.
+    const auto means = [&](std::string_view option) {
+      return argument.size() > 2 && option.starts_with(argument);
+    };
+    return argument.starts_with("--force") || means("--delete") || means("--mirror") || means("--prune");
+  }
   // Short options may stand together; what follows an "o" is its value.
-  const bool option = argument.starts_with('-');
-  return argument.starts_with('+') ||
-         (option && argument.substr(0, argument.find('o')).find('f') != std::string_view::npos);
+  if (argument.starts_with('-')) {
+    return argument.substr(0, argument.find('o')).find_first_of("fd") != std::string_view::npos;
+  }
+  return argument.starts_with('+') || (argument.starts_with(':') && argument != ":");
 }
 
 /// What may stand before a command's name: a variable set for it, or a word of the shell.
@@ -128,21 +136,40 @@ bool is_wrapper(const std::string& word) {
   return contains(NAMES, program_of(word));
 }
 
-bool git_pushes_by_force(Words::const_iterator word, Words::const_iterator end) {
+bool git_destroys(Words::const_iterator word, Words::const_iterator end) {
+  constexpr std::string_view WITH_VALUE[] = {"-C", "-c", "--git-dir", "--namespace", "--work-tree"};
   if (program_of(*word) != "git") return false;
   for (++word; word != end && word->starts_with('-'); ++word) {
-    if ((*word == "-C" || *word == "-c") && word + 1 != end) ++word;
+    if (contains(WITH_VALUE, *word) && word + 1 != end) ++word;
   }
-  return word != end && *word == "push" && std::any_of(word + 1, end, forces);
+  return word != end && *word == "push" && std::any_of(word + 1, end, destroys);
 }
 
-bool is_force_push(const Words& words) {
+/// What a shell is told to run, as in `sh -c "…"`; "" for anything else.
+std::string inner_script(Words::const_iterator word, Words::const_iterator end) {
+  constexpr std::string_view SHELLS[] = {"ash", "bash", "dash", "ksh", "sh", "zsh"};
+  if (!contains(SHELLS, program_of(*word))) return "";
+  const auto is_option = [](const std::string& each) { return each.starts_with('-'); };
+  const auto command = std::find_if(word + 1, end, [&](const std::string& each) {
+    return is_option(each) && !each.starts_with("--") && each.find('c') != std::string::npos;
+  });
+  const auto script = std::find_if_not(command, end, is_option);
+  return script == end ? "" : *script;
+}
+
+bool destroys_pushed_work(std::string_view script);
+
+bool command_destroys(const Words& words) {
   const auto program = std::ranges::find_if_not(words, is_prefix);
   for (auto word = program; word != words.end(); ++word) {
-    if (git_pushes_by_force(word, words.end())) return true;
+    if (git_destroys(word, words.end()) || destroys_pushed_work(inner_script(word, words.end()))) return true;
     if (word == program && !is_wrapper(*program)) break;
   }
   return false;
+}
+
+bool destroys_pushed_work(std::string_view script) {
+  return !script.empty() && std::ranges::any_of(ShellReader(script).commands(), command_destroys);
 }
 
 /// The file's text after the edit; nothing when the tool would refuse it.
@@ -208,9 +235,9 @@ std::optional<std::string> tool_refusal(const Value& tool_call) {
   const std::string& tool = tool_call.get("tool_name").text();
   const Value& input = tool_call.get("tool_input");
   if (tool == "Bash") {
-    const ShellReader script(input.get("command").text());
-    if (!std::ranges::any_of(script.commands(), is_force_push)) return std::nullopt;
-    return "Never push by force: it destroys what others have pushed. Pull, merge and push again.";
+    if (!destroys_pushed_work(input.get("command").text())) return std::nullopt;
+    return "Never push by force, and delete no pushed branch: that destroys what others have pushed. Pull, "
+           "merge and push again.";
   }
   const std::string& file = input.get("file_path").text();
   if ((tool != "Edit" && tool != "MultiEdit" && tool != "Write") || file.empty()) return std::nullopt;

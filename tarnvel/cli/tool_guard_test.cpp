@@ -11,7 +11,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-TEST(Belt, refuses_to_push_by_force) {
+TEST(Belt, keeps_what_others_have_pushed) {
   const std::pair<std::string, bool> CASES[] = {
       {"git push --force", true},
       {"git push --mirror backup", true},
@@ -30,6 +30,16 @@ TEST(Belt, refuses_to_push_by_force) {
       {"git push origin a#b -f", true},
       {"timeout 60 git push -f", true},
       {"sudo -u git nice -n 5 git push -f", true},
+      {"git push origin --delete main", true},
+      {"git push --del origin main", true},
+      {"git push -qd origin main", true},
+      {"git push origin :main", true},
+      {"git --git-dir .git push -f", true},
+      {"sh -c 'git push --force'", true},
+      {"timeout 9 bash -o pipefail -ec \"cd x; sh -c 'git push origin :main'\"", true},
+      {"sh -c 'git push'; sh push.sh", false},
+      {"git push origin :", false},
+      {"git push --dry-run --porcelain", false},
       {"git push origin main # not --force", false},
       {"timeout 60 git push; echo git push -f", false},
       {"git commit -m \"$(cat <<-END\ngit push -f\n\tEND\n)\"", false},
