@@ -34,4 +34,11 @@ bool is_page(const fs::path& path) {
   return is_file(path) && suffix(resolve(path).filename().string()) == ".md";
 }
 
+bool is_private(std::string_view name) {
+  // Some file systems know no capitals.
+  const std::string file = lower(name.substr(name.rfind('/') + 1));
+  return file.ends_with("secrets.env") || file.starts_with("_kb_index") ||
+         name.find(".claude/worktrees/") != std::string_view::npos;
+}
+
 }  // namespace tarnvel::repository
