@@ -80,11 +80,12 @@ class ContentMissing : public RuntimeError {
 std::string stub_skill(const Config& cfg, std::string_view name);
 std::string agents_skill(const Config& cfg, std::string_view name);
 std::string render_skill(const Config& cfg, std::string_view name, std::optional<bool> no_code_quotes = {});
-/// What an agent is to follow: the skill without front matter and marker, and where the code lies on this
-/// machine. `LookupError` for an unknown name; `ContentMissing` or `content::ContentUnavailable` when there
-/// is no procedure.
+/// What an agent is to follow: the skill without front matter and marker. `LookupError` for an unknown name;
+/// `ContentMissing` or `content::ContentUnavailable` when there is no procedure.
 std::string render_playbook(const Config& cfg, std::string_view name,
                             std::optional<bool> no_code_quotes = {});
+/// What to read with it: where the hub lies on this machine, and for a role that needs it the code.
+std::string on_this_machine(const Config& cfg, std::string_view name);
 
 /// The status in which agents leave a card of that type to a person; "" when it has none for review, and
 /// stays as it is.
@@ -160,11 +161,11 @@ std::optional<fs::path> merge_mcp_json(const Config& cfg);
 /// `ValueError`, before anything is written, for an unknown shape and a project id that could lead to
 /// another folder or command.
 std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape = "stub");
-/// Brings the hub's changed words into those of its skills and into the `AGENTS.md` that were generated and
-/// are still there. Fails as `install_skills`.
-void refresh_skills(const Config& cfg);
-/// The result of `install_skills` for this hub on one line.
-std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub);
+/// Brings the hub's changed words into those of its pointers, twins and `AGENTS.md` that are exactly what it
+/// gave `before`: no line of a person goes, and frozen skills stay. Fails as `install_skills`.
+void refresh_skills(const Config& before, const Config& now);
+/// The result of `install_skills` on one line; with the `hub` it also tells which file a link has kept out.
+std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub = {});
 
 /// Where one skill file stands. What its marker says is given for generated files only.
 struct SkillRow {

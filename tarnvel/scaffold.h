@@ -32,15 +32,25 @@ struct NewHub {
 };
 /// Makes a hub in a folder below `base_dir`, which may exist already. `FileExists` when it is a hub;
 /// `ValueError`s for names that cannot be used and of the pack, and those of `check_business`: nothing has
-/// been written then. Once the files stand, what fails in setting up git, skills and the rest is told in the
-/// result or on standard error. Two threads must not make the same hub at once.
+/// been written then, nor after a `LookupError` for an answer that is missing. Once the files stand, what
+/// fails in setting up git, skills and the rest is told in the result or on standard error. Two threads must
+/// not make the same hub at once.
 NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
 
-/// Tells the statuses of `now` wherever the hub's generated files and its page about the cards tell those of
-/// `before`. People's own texts stay. Fails as `playbooks::install_skills`.
+/// Tells the hub's statuses in the line "Lifecycle: …" of its page about the cards, unless that is a person's
+/// own.
+void retell_lifecycle(const config::Config& cfg);
+/// The same, and in the files for agents that are as the hub had them `before`. Fails as
+/// `playbooks::install_skills`.
 void retell_statuses(const config::Config& before, const config::Config& now);
 
-/// The text of `tarnvel.yml`. Paths are written relative to `hub`, or as they came without one.
+/// Any value's text in double quotes, for `tarnvel.yml`.
+std::string _yaml_qstr(const Value& value);
+/// A path as the hub's configuration names it: relative to the hub, so that it is right on every clone. As it
+/// came without a hub, and on another drive.
+std::string _hub_yaml_path(const std::optional<fs::path>& hub, const std::string& raw);
+/// The text of `tarnvel.yml`. Entries without a path, name or address are left out. `LookupError` without
+/// `id` or `name`.
 std::string render_config_yaml(const WizardAnswers& answers, const std::optional<fs::path>& hub = {});
 
 struct RepoRow {

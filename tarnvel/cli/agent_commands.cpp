@@ -6,7 +6,9 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
 #include "tarnvel/cli/tool_guard.h"
+#include "tarnvel/core/hubs.h"
 #include "tarnvel/playbooks.h"
+#include "tarnvel/scaffold.h"
 
 namespace tarnvel::cli {
 
@@ -24,9 +26,30 @@ void list_playbooks(const config::Config& cfg) {
   }
 }
 
+/// The plugin's skills ask from wherever the agent was started, which may be the repository around the hub.
+fs::path hub_of_agent(const Call& call) {
+  if (const auto hub = call.hub_if_any()) return *hub;
+  const auto repository = playbooks::find_repo_root(".");
+  const std::vector<fs::path> below = repository ? hubs::hubs_below(*repository) : std::vector<fs::path>();
+  return below.size() == 1 ? below[0] : call.hub();
+}
+
+/// Claude Code can give a session a work tree of its own, on a branch that nobody else sees. The agent may
+/// write nowhere else, so that its cards would stay there.
+void refuse_work_tree(const fs::path& hub) {
+  const fs::path here = resolve(".");
+  if ((here / "").generic_string().find("/.claude/worktrees/") == std::string::npos) return;
+  const auto repository = hubs::main_checkout(hub);
+  if (!repository || repository != hubs::main_checkout(here)) return;
+  throw ExitRequest(
+      "This session works in a copy of the repository (`claude --worktree`), and cards written here would "
+      "reach nobody: no procedure can be followed. Start the agent without --worktree, in " +
+      path_text(*repository) + ".");
+}
+
 int playbook(const Call& call) {
   if (call.words().empty() != call.has("--list")) throw UsageError("name one role, or use --list");
-  const auto cfg = config::load_config(call.hub());
+  const auto cfg = config::load_config(hub_of_agent(call));
   if (call.has("--list")) {
     list_playbooks(cfg);
     return 0;
@@ -35,7 +58,8 @@ int playbook(const Call& call) {
   if (!skill) {
     throw UsageError("unknown role '" + call.word(0) + "' — there are " + join(playbooks::role_ids(), ", "));
   }
-  std::cout << playbooks::render_playbook(cfg, *skill);
+  refuse_work_tree(cfg.root);
+  std::cout << playbooks::render_playbook(cfg, *skill) << playbooks::on_this_machine(cfg, *skill);
   return 0;
 }
 
@@ -50,6 +74,7 @@ int install(const Call& call) {
   std::cout << playbooks::describe_install(
                    playbooks::install_skills(cfg, call.has("--full") ? "full" : "stub"), cfg.root)
             << "\n";
+  scaffold::retell_lifecycle(cfg);
   for (const fs::path& file : playbooks::heal_version_only_diffs(hub, cfg.project_id).restored) {
     std::cout << "· as committed again, only an engine version had changed: " << path_text(file) << "\n";
   }

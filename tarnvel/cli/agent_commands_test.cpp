@@ -52,6 +52,26 @@ TEST_F(AgentCommands, procedures_are_printed) {
               HasSubstr("\nreview-card\n    Use when the user invokes /review-card-shop"));
 }
 
+TEST_F(AgentCommands, procedures_are_found_from_around_the_hub_and_not_followed_in_a_copy) {
+  const testing::Folder around;
+  around.write("hub/tarnvel.yml", "project: {id: web, name: Web}\n");
+  testing::make_repository(around.path());
+  testing::git(around.path(), {"worktree", "add", "-q", ".claude/worktrees/idea"});
+  const fs::path before = fs::current_path();
+  const auto from = [&](const fs::path& folder, const fs::path& named = {}) {
+    fs::current_path(folder);
+    const std::string told = testing::run_command({"playbook", "progress"}, named);
+    fs::current_path(before);
+    return told;
+  };
+  EXPECT_THAT(from(around.path()), HasSubstr("dovrask --project web resume"));
+  for (const char* copy : {".claude/worktrees/idea", ".claude/worktrees/idea/hub"}) {
+    EXPECT_THAT(from(around / copy), StartsWith("1This session works in a copy of the repository"));
+  }
+  EXPECT_THAT(from(around / ".claude/worktrees/idea", hub.path()), HasSubstr("--project shop resume"))
+      << "a hub of its own has no copy there";
+}
+
 TEST_F(AgentCommands, skills_are_installed_checked_and_healed) {
   EXPECT_THAT(run({"agent", "install", "--check"}), EndsWith("by the platform\n1"));
   EXPECT_THAT(run({"agent", "install"}), StartsWith("10 skill(s) in .claude/skills + 10 twin(s)"));

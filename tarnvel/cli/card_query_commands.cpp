@@ -47,7 +47,7 @@ int list_shipped(const Call& call) {
 constexpr Command COMMANDS[] = {
     {"card context", "KEY", "print what to read before implementing a card, with its cost in tokens",
      print_context},
-    {"shipped", "[--since D] [--until D] [--lane all|done|totest] [--section S]… [--json]",
+    {"shipped", "[--since YYYY-MM-DD] [--until YYYY-MM-DD] [--lane all|done|totest] [--section S]… [--json]",
      "list the cards finished in a time window", list_shipped},
 };
 

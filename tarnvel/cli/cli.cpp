@@ -6,6 +6,7 @@
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/packs.h"
 
 namespace tarnvel::cli {
 
@@ -99,6 +100,8 @@ int main(const std::vector<std::string>& words) {
   int code = 0;
   try {
     code = run(words);
+  } catch (const packs::UnknownPack& error) {
+    throw ExitRequest(error.message() + "; TARNVEL_PACKS_DIR can name a folder with packs of your own");
   } catch (const Error& error) {
     throw ExitRequest(error.message());
   }

@@ -80,7 +80,8 @@ int compare_guide(const Call& call) {
 
 constexpr Command COMMANDS[] = {
     {"release draft",
-     "TAG [--since D] [--until D] [--lane all|done|totest] [--title T] [--deploy D] [--reset]",
+     "TAG [--since YYYY-MM-DD] [--until YYYY-MM-DD] [--lane all|done|totest] [--title T] [--deploy "
+     "YYYY-MM-DD] [--reset]",
      "gather the cards of a release and make the draft of its note", draft_note},
     {"guide draft", "TAG [--reset]", "make the draft of the user guide for a release", draft_guide},
     {"guide stage", "TAG [SLUG] [--new SLUG] [--title T] [--screen S]",

@@ -7,6 +7,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/request.h"
@@ -223,8 +224,8 @@ std::optional<std::string> edit_refusal(const fs::path& file, const std::string&
               card = yaml_load(new_front->yaml).get("card");
   if (!is_closed(cfg, old_card) && is_closed(cfg, card)) {
     const std::string status = playbooks::handover_status(cfg, trimmed_text(card.get("type")));
-    return "Only people close cards: " +
-           (status.empty() ? "leave the status as it is." : "set this one to " + status + ".");
+    return "Only people close cards: " + (status.empty() ? "leave the status as it is."
+                                                         : "set this one to " + playbooks::_yq(status) + ".");
   }
   return std::nullopt;
 }

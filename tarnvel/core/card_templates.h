@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "tarnvel/base/paths.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/packs.h"
@@ -81,6 +82,12 @@ inline constexpr std::string_view AGENT_AUTHORED_LABEL = "agent-authored";
 /// become blanks.
 std::string _yq(const Value& value);
 
+/// The same for a place between double quotes.
+std::string within_quotes(std::string_view text);
+/// A card made of a template: the places of its front matter take the `yaml` values, those below it the
+/// `plain` ones. {own_status} and {own_type} stand in the place of "To Do" and "Task".
+std::string fill_card(std::string_view card, const Fields& yaml, const Fields& plain);
+
 /// Whether nobody has written a section yet: `text`, what stands below its heading on a card of the type, is
 /// what a new card brings there, or nothing.
 bool is_unwritten(const Config& cfg, std::string_view type, std::string_view text);
@@ -90,12 +97,11 @@ bool is_unwritten(const Config& cfg, std::string_view type, std::string_view tex
 /// Whether a draft made of one of the templates below still holds a hint of what to write.
 bool has_draft_hints(std::string_view text);
 
-/// Drafts, to be completed with `fill`. In their front matter {title}, {epic}, {language}, {status} and
-/// {deploy} take YAML values, {title_raw} and {tag} what may stand inside double quotes; in the body all are
-/// plain text.
+/// Drafts, to be completed with `fill_card`. In their front matter {title_raw} and {tag} stand inside double
+/// quotes.
 ///
-/// The note of a release: {key} {epic} {title} {title_raw} {tag} {language} {status} {deploy} {date_line}
-/// {trace_rows} {outline} {today} {actor}.
+/// The note of a release: {key} {epic} {title} {title_raw} {tag} {language} {deploy} {date_line} {trace_rows}
+/// {outline} {today} {actor}.
 extern const std::string_view RELEASE_NOTE_TEMPLATE;
 /// The user guide of a release: the same without {deploy}, with {pid}, the project id.
 extern const std::string_view USER_GUIDE_TEMPLATE;

@@ -251,6 +251,26 @@ std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional
   return {};
 }
 
+std::vector<fs::path> hubs_below(const fs::path& repository) {
+  const std::string files =
+      identity::git_output({"--no-literal-pathspecs", "ls-files", "-z", "--cached", "--others",
+                            "--exclude-standard", "--", "*" + std::string(config::CONFIG_FILENAME)},
+                           repository, GIT_TIMEOUT)
+          .value_or("");
+  std::vector<fs::path> hubs;
+  for (const std::string_view file : split(files, std::string_view("\0", 1))) {
+    if (file.ends_with("/" + std::string(config::CONFIG_FILENAME))) {
+      hubs.push_back(fs::path(file).parent_path());
+    }
+  }
+  const auto depth = [](const fs::path& hub) { return std::distance(hub.begin(), hub.end()); };
+  std::ranges::stable_sort(hubs, {}, depth);
+  const auto deeper = [&](const fs::path& hub) { return depth(hub) > depth(hubs[0]); };
+  hubs.erase(std::ranges::find_if(hubs, deeper), hubs.end());
+  for (fs::path& hub : hubs) hub = repository / hub;
+  return hubs;
+}
+
 std::optional<fs::path> main_checkout(const fs::path& path) {
   const std::optional<Checkout> checkout = checkout_around(path);
   return checkout ? std::optional(checkout->main) : std::nullopt;

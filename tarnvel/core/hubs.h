@@ -33,6 +33,10 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
 /// so that the look-ups above pass it over. Nothing in most cases.
 std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start = {});
 
+/// The hubs that a repository holds below its folder. Of several those nearest to the top count, for it may
+/// keep others as examples.
+std::vector<fs::path> hubs_below(const fs::path& repository);
+
 /// The folder of the git repository around `path`, in a linked work tree that of the main one; nothing
 /// outside.
 std::optional<fs::path> main_checkout(const fs::path& path);

@@ -33,6 +33,12 @@ class PackUnavailable : public PackError {
   std::string_view type() const noexcept override { return "PackUnavailable"; }
 };
 
+/// No folder of packs holds one of that name.
+class UnknownPack : public PackError {
+ public:
+  using PackError::PackError;
+};
+
 /// A value that cards of a type carry in their front matter, or as evidence; also a question of the
 /// intake.
 struct PackField {

@@ -37,7 +37,8 @@ bool is_page(const fs::path& path) {
 bool is_private(std::string_view name) {
   // Some file systems know no capitals.
   const std::string file = lower(name.substr(name.rfind('/') + 1));
-  return file.ends_with("secrets.env") || file.starts_with("_kb_index");
+  return file.ends_with("secrets.env") || file.starts_with("_kb_index") ||
+         name.find(".claude/worktrees/") != std::string_view::npos;
 }
 
 }  // namespace tarnvel::repository

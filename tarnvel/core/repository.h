@@ -25,10 +25,12 @@ void require_inside(const fs::path& hub, const fs::path& path);
 /// anything else could lead to what nobody meant to share.
 bool is_page(const fs::path& path);
 
-/// Whether a file is never shared, whatever git is told to ignore: the hub's secrets, and the index with the
-/// text of its knowledge. The name is one of git's.
+/// Whether a file is never shared, whatever git is told to ignore: the hub's secrets, the index with the text
+/// of its knowledge, and the copies of the repository that `claude --worktree` makes. The name is one of
+/// git's.
 bool is_private(std::string_view name);
 /// The same for a command of git that takes whole folders.
-inline constexpr std::string_view BUT_PRIVATE[] = {":!*secrets.env", ":!docs/_kb_index*"};
+inline constexpr std::string_view BUT_PRIVATE[] = {":!*secrets.env", ":!docs/_kb_index*",
+                                                   ":!.claude/worktree*"};
 
 }  // namespace tarnvel::repository

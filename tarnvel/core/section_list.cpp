@@ -16,7 +16,11 @@
 
 namespace tarnvel::scaffold {
 
-const std::string_view TRACKER_TEMPLATE = R"(# {title} — Progress (team tracker)
+namespace {
+
+using config::Section;
+
+constexpr std::string_view TRACKER = R"(# {title} — Progress (team tracker)
 
 > **Single write target for the {title} team only.** Card *statuses* are NOT duplicated here —
 > they live in each card's frontmatter and are rendered live by the dashboards / `tarnvel summary`.
@@ -45,15 +49,14 @@ None.
 
 ## Changelog (newest first — append one line at top)
 )";
-
-namespace {
-
-using config::Section;
+const std::string WITH_FIRST_STEP = replace_all(TRACKER, "{first_step}", trackers::FIRST_STEP);
 
 /// Files that the engine or an agent makes in every section.
 constexpr std::array<std::string_view, 3> NO_CARDS = {config::TRACKER_FILENAME, "_progress-archive.md",
                                                       "_dashboard.md"};
 const std::vector<std::string> KEY = {"sections"};
+/// What a section is called when nothing of its title can stand in a name.
+constexpr std::string_view NO_NAME = "section";
 
 /// Changes the text of `tarnvel.yml`; false when `change` had nothing to do.
 bool change_text(const fs::path& hub, const std::function<bool(std::string&)>& change) {
@@ -149,6 +152,16 @@ std::string title_of(const Section& section) {
   return section.title.empty() ? display_name(section.name) : section.title;
 }
 
+/// With its title, when the name says nothing of that: no letter of it can stand in a folder's name.
+std::vector<std::string> aliases_of(const Section& section) {
+  static const Pattern MADE_UP("^" + std::string(NO_NAME) + "(-[0-9]+)?$");
+  std::vector<std::string> aliases = section.aliases;
+  const std::string title = title_of(section);
+  const bool needs_title = MADE_UP.contains(section.name) && !same_title(section.name, title);
+  if (needs_title && !contains(aliases, title)) aliases.push_back(title);
+  return aliases;
+}
+
 /// What killed writers have left there goes first.
 std::size_t count_cards(const fs::path& folder) {
   std::size_t cards = 0;
@@ -165,6 +178,8 @@ std::size_t count_cards(const fs::path& folder) {
 }
 
 }  // namespace
+
+const std::string_view TRACKER_TEMPLATE = WITH_FIRST_STEP;
 
 std::vector<std::string> ensure_sections(const fs::path& hub, const std::vector<Section>& wanted) {
   const std::lock_guard lock(config::config_lock(hub));
@@ -210,7 +225,7 @@ bool rename_section(const fs::path& hub, std::string_view name, std::string_view
     const auto old_title = key_span(keys, {"title"});
     if (!old_title) return false;
     const std::size_t at = entry->line + old_title->line + old_title->indent;
-    const std::string written = config_scalar(title);
+    const std::string written = _yaml_str(title);
     text.replace(at, line_end(text, at) - at, "title: " + written);
     const auto is_renamed = [&](const Value& section) {
       return source_text(section.get("name")) == name &&
@@ -256,7 +271,7 @@ std::string known_section(const config::Config& cfg, std::string_view word) {
 
 std::string new_section_name(const config::Config& cfg, std::string_view title,
                              const std::vector<std::string>& planned) {
-  const std::string base = slug(title, "section");
+  const std::string base = slug(title, NO_NAME);
   // Cards made by hand may wait there for a section of just that name.
   const auto is_free = [&](const std::string& name) {
     return !contains(cfg.section_order, name) && !contains(planned, name) &&
@@ -272,16 +287,15 @@ void check_section_name(std::string_view name) {
 }
 
 std::string tracker_text(const Section& section) {
-  return fill(TRACKER_TEMPLATE,
-              {{"title", title_of(section)}, {"first_step", std::string(trackers::FIRST_STEP)}});
+  return fill(TRACKER_TEMPLATE, {{"title", title_of(section)}});
 }
 
 std::string section_entry(const Section& section) {
   std::vector<std::string> aliases;
-  for (const std::string& alias : section.aliases) {
+  for (const std::string& alias : aliases_of(section)) {
     aliases.push_back(yaml_scalar(alias, Place::FLOW, ReadAs::SPELLED));
   }
-  return "name: " + section.name + "\ntitle: " + config_scalar(title_of(section)) + "\naliases: [" +
+  return "name: " + section.name + "\ntitle: " + _yaml_str(title_of(section)) + "\naliases: [" +
          join(aliases, ", ") + "]";
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnvel/base/paths.h"
+#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config.h"
 
 /// Adds, renames and removes a hub's sections: their entries in `tarnvel.yml` and their folders.
@@ -30,14 +31,18 @@ bool delete_section(const fs::path& hub, std::string_view name);
 bool same_title(std::string_view a, std::string_view b);
 /// The section that people mean by its name, an alias or its title; "" when the hub has none.
 std::string known_section(const config::Config& cfg, std::string_view word);
-/// A name for a new section of that title, which no section of the hub and none of `planned` has.
+/// A name for a new section of that title, which no section of the hub and none of `planned` has. A name that
+/// was made up brings the title along as an alias.
 std::string new_section_name(const config::Config& cfg, std::string_view title,
                              const std::vector<std::string>& planned = {});
 
 /// `ValueError` unless the name can be a section's folder and stand in `tarnvel.yml` without quotes.
 void check_section_name(std::string_view name);
 
-/// A section's tracker as it begins; {title} is to be filled.
+/// A text as a value of `tarnvel.yml`: bare where it is simple enough, else in double quotes.
+inline constexpr auto& _yaml_str = config_scalar;
+
+/// A section's tracker as it begins, with the place {title}.
 extern const std::string_view TRACKER_TEMPLATE;
 /// The same, filled. A section without a title gets one made of its name.
 std::string tracker_text(const config::Section& section);

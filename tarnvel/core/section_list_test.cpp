@@ -74,6 +74,19 @@ TEST(EnsureSections, GivesEverySectionATracker) {
   EXPECT_EQ(hub.read("tarnvel.yml"), text);
 }
 
+TEST(EnsureSections, KeepsTheTitleOfAMadeUpNameAsAnAlias) {
+  const Folder hub;
+  hub.write("tarnvel.yml", "sections: [] \n");
+  ensure_sections(hub.path(),
+                  {{"section", "Оплата", {}}, {"section-2", "Section 2", {}}, {"web", "Сайт", {}}});
+  rename_section(hub.path(), "section", "Счета");
+  const config::Config cfg = config::load_config(hub.path());
+  EXPECT_EQ(cfg.section_aliases.at("оплата"), "section") << "the earlier title goes on working";
+  EXPECT_EQ(cfg.section_titles.at("section"), "Счета");
+  EXPECT_THAT(cfg.sections[1].aliases, IsEmpty());
+  EXPECT_THAT(cfg.sections[2].aliases, IsEmpty());
+}
+
 TEST(EnsureSections, RefusesWhatWouldNotLoad) {
   const Folder hub;
   for (const char* name : {"../../x", "a\\b", ".git", "_files", "a: b", "x #y", "a\nb", "null"}) {

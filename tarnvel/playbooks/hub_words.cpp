@@ -6,6 +6,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sharing.h"
 #include "tarnvel/playbooks/shared.h"
 
@@ -24,11 +25,12 @@ std::vector<packs::PackCardType> work_types(const Config& cfg) {
   return types;
 }
 
-/// What has to be chosen: cards get the hub's own type without being asked.
-std::string type_choices(const Config& cfg) {
+/// The types that new cards can have: the one that they get without being asked, or those to be chosen.
+std::string type_choices(const Config& cfg, bool usual) {
   std::vector<std::string> choices;
   for (const packs::PackCardType& type : work_types(cfg)) {
-    if (type.id != cfg.hierarchy_leaf) choices.push_back(code_span(type.id) + " (" + type.name + ")");
+    if ((type.id == cfg.hierarchy_leaf) == usual)
+      choices.push_back(code_span(type.id) + " (" + type.name + ")");
   }
   return join(choices, ", ");
 }
@@ -44,10 +46,12 @@ std::string evidence_line(const Config& cfg) {
   return join(parts, "; ");
 }
 
-/// The first status of a stage, and as it differs for the types of cards that have statuses of their own; ""
-/// when the stage is nowhere.
+/// The first status of a stage as a card has it, and as it differs for the types of cards that have statuses
+/// of their own; "" when the stage is nowhere.
 std::string status_by_type(const Config& cfg, std::string_view stage) {
-  const auto shown = [](const std::string& name) { return name.empty() ? "unchanged" : code_span(name); };
+  const auto shown = [](const std::string& name) {
+    return name.empty() ? "unchanged" : code_span(_yq(name));
+  };
   const std::string usual = status_name(cfg, stage);
   std::string text = shown(usual);
   bool any = !usual.empty();
@@ -70,15 +74,12 @@ std::string statuses_in(const Config& cfg, std::initializer_list<std::string_vie
   return join(names, ", ");
 }
 
-/// The code repositories that share the hub's checkout.
-std::vector<config::CodeRepo> repos_around(const Config& cfg) {
-  std::vector<config::CodeRepo> around;
+/// Whether a code repository shares the hub's checkout.
+bool has_code_around(const Config& cfg) {
   const auto checkout = find_repo_root(cfg.root);
-  if (!checkout) return around;
-  std::ranges::copy_if(cfg.code_repos, std::back_inserter(around), [&](const auto& repo) {
-    return is_dir(repo.path) && find_repo_root(repo.path) == checkout;
-  });
-  return around;
+  return checkout && std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
+           return is_dir(repo.path) && find_repo_root(repo.path) == checkout;
+         });
 }
 
 }  // namespace
@@ -88,30 +89,34 @@ std::string status_name(const Config& cfg, std::string_view stage, std::string_v
 }
 
 Fields hub_words(const Config& cfg) {
-  const std::vector<std::string> own = sharing::own_paths(cfg);
-  std::vector<std::string> around, not_own;
-  for (const config::CodeRepo& repo : repos_around(cfg)) around.push_back(repo.id);
+  std::vector<std::string> own = sharing::own_paths(cfg), not_own;
   for (const std::string& path : own) not_own.push_back("':!" + path + "'");
+  for (const std::string_view but : repository::BUT_PRIVATE) own.push_back("'" + std::string(but) + "'");
   // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
-  const bool guest = !around.empty() || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
+  const bool around = has_code_around(cfg);
+  const bool guest = around || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();
+  const std::string review = status_name(cfg, "totest");
   return {{"pid", cfg.project_id},
           {"name", cfg.project_name},
           {"sections", _sections_line(cfg)},
           {"code", cfg.code_repos.empty() && cfg.remote_repos.empty() ? "" : "yes"},
-          {"around", join(around, "`, `")},
+          {"around", around ? "yes" : ""},
           {"guest", guest ? "yes" : ""},
           {"own", join(own, " ")},
+          {"paths", own.front() == "." ? "" : "yes"},
           {"not_own", join(not_own, " ")},
           {"hours", cfg.scheduling == "time" ? "yes" : ""},
           {"story", story_word(cfg)},
           {"story_type", tiers ? cfg.hierarchy.back().type : ""},
-          {"types", type_choices(cfg)},
+          {"leaf", type_choices(cfg, true)},
+          {"types", type_choices(cfg, false)},
           {"technical", cfg.hierarchy_leaf.empty() ? "yes" : ""},
           {"evidence", evidence_line(cfg)},
           {"kinds", join(change_class::kinds_of(&cfg), ", ")},
           {"ready", status_by_type(cfg, "todo")},
-          {"review", status_name(cfg, "totest")},
+          {"review", review},
+          {"review_y", _yq(review)},
           {"handover", status_by_type(cfg, "totest")},
           {"rework", statuses_in(cfg, {"revise"})},
           {"closed", statuses_in(cfg, {"done"})},

@@ -160,6 +160,16 @@ EndGlobal
   EXPECT_THAT(render_folder_project(base / "R&D"), HasSubstr(path_text("/R&amp;D") + "\\</FolderRoot>"));
 }
 
+TEST_F(IdeFiles, a_solution_does_not_list_itself) {
+  base.write("hub/Zoo.csproj", "");
+  cfg.code_repos = {{"zoo", path("hub")}};
+  write_sln_file(cfg);
+  const std::string solution = base.read("hub/shop.sln");
+  EXPECT_THAT(solution, HasSubstr(R"("Zoo", "Zoo.csproj")"));
+  EXPECT_FALSE(write_sln_file(cfg).changed);
+  EXPECT_EQ(base.read("hub/shop.sln"), solution);
+}
+
 TEST(RenderSln, QuotesOnlyWhatTheFormatQuotes) {
   const Folder hub;
   EXPECT_THAT(render_sln(hub.path(), {{"The \"Big\" Shop", hub.path().string()}}).text,

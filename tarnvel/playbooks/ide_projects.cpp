@@ -25,7 +25,8 @@ constexpr std::array<ProjectType, 3> SLN_PROJECT_TYPES = {{
 
 bool is_project(const fs::path& file) { return !sln_project_type(file).empty(); }
 
-/// The .NET projects that a solution lists and that are there, in its order.
+/// The .NET projects that a solution lists and that are there, in its order. None of one that we made, which
+/// lies beside them when a hub and its code share a folder.
 std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
   static const Pattern entry(
       R"re(^\x{FEFF}?Project\("(\{[0-9A-Fa-f-]+\})"\)\s*=\s*"[^"]*",\s*"([^"]+)",\s*"\{[^"]+\}")re",
@@ -43,7 +44,9 @@ std::vector<fs::path> sln_listed_projects(const fs::path& sln) {
   std::vector<fs::path> projects;
   for (const Pattern::Match& match : entries) {
     if (upper(group_text(text, match, 1)) == SLN_FOLDER_TYPE) continue;
-    const fs::path file = sln.parent_path() / replace_all(group_text(text, match, 2), "\\", "/");
+    const std::string path = replace_all(group_text(text, match, 2), "\\", "/");
+    if (path.starts_with(std::string(SLN_WRAPPER_DIR) + "/")) return {};
+    const fs::path file = sln.parent_path() / path;
     if (is_project(file) && is_file(file)) projects.push_back(resolve(file));
   }
   return projects;

@@ -59,25 +59,32 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
   return written;
 }
 
-void refresh_skills(const Config& cfg) {
-  require_harmless_id(cfg.project_id);
-  for (const fs::path& root : {skills_root(cfg.root), agents_root(cfg.root)}) {
-    for (const std::string& name : expected_skill_names(cfg.project_id)) {
-      const fs::path file = root / name / SKILL_FILE;
-      const auto text = generated_text(file);
-      const auto marker = text ? marker_of(*text) : std::nullopt;
-      if (!marker || !repository::may_change(cfg.root, file) || !may_write(file, cfg.project_id)) continue;
-      write_if_changed(file, skill_text(cfg, name, marker->shape));
+void refresh_skills(const Config& before, const Config& now) {
+  require_harmless_id(now.project_id);
+  const auto renew = [&](const fs::path& file, const auto& text_of) {
+    const auto text = generated_text(file);
+    if (text && fold_newlines(*text) == text_of(before) && repository::may_change(now.root, file)) {
+      write_if_changed(file, text_of(now));
+    }
+  };
+  for (const fs::path& root : {skills_root(now.root), agents_root(now.root)}) {
+    for (const std::string& name : expected_skill_names(now.project_id)) {
+      for (const auto skill : {stub_skill, agents_skill}) {
+        renew(root / name / SKILL_FILE, [&](const Config& cfg) { return skill(cfg, name); });
+      }
     }
   }
-  if (agents_md_state(cfg.root, cfg.project_id) == "generated") write_agents_md(cfg);
+  renew(agents_md_path(now.root), render_agents_md);
 }
 
 std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub) {
   const auto tail = [&](const fs::path& file, std::string why_not) {
     const std::string name = file.filename().string();
-    if (contains(written, file)) return " + " + name;
-    if (!repository::stays_inside(hub, file)) why_not = "linked out of the repository — left as is";
+    const auto is_it = [&](const fs::path& path) { return path.filename() == name; };
+    if (std::ranges::any_of(written, is_it)) return " + " + name;
+    if (!hub.empty() && !repository::stays_inside(hub, file)) {
+      why_not = "linked out of the repository — left as is";
+    }
     return " (" + name + " " + why_not + ")";
   };
   return std::to_string(count_skills(written, ".claude")) + " skill(s) in .claude/skills + " +

@@ -6,6 +6,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/roles.h"
 #include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
@@ -14,31 +15,11 @@ namespace {
 
 thread_local std::optional<bool> hosted_override;
 
-/// The roles that read or change the code.
-constexpr std::string_view CODE_ROLES[] = {"checkpoint",  "build-ai-card", "implement-ai-card",
-                                           "ground-card", "user-guide",    "review-card"};
-
 std::string procedure(const Config& cfg, const std::string& role, int port) {
   require_harmless_id(cfg.project_id);
   Fields values = hub_words(cfg);
   values.emplace_back("port", std::to_string(port));
   return content::service().procedure(role, values);
-}
-
-/// Where the hub lies on this machine, and for a role that needs it the code.
-std::string places(const Config& cfg, std::string_view role) {
-  const std::string missing = "not on this machine";
-  const auto line = [](const std::string& name, const std::string& place) {
-    return "- " + name + ": " + place + "\n";
-  };
-  std::string lines = line("the hub", "`" + path_text(cfg.root) + "`");
-  if (contains(CODE_ROLES, role)) {
-    for (const config::CodeRepo& repo : cfg.code_repos) {
-      lines += line("`" + repo.id + "`", is_dir(repo.path) ? "`" + repo.path + "`" : missing);
-    }
-    for (const std::string& url : cfg.remote_repos) lines += line(url, missing);
-  }
-  return "\n**On this machine**\n\n" + lines;
 }
 
 }  // namespace
@@ -61,7 +42,22 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
     if (!line.starts_with("<!-- tarnvel:generated")) text.append(line).append("\n");
   }
   if (!text.empty()) text.pop_back();
-  return text + places(cfg, skill_role(cfg, name));
+  return text;
+}
+
+std::string on_this_machine(const Config& cfg, std::string_view name) {
+  const std::string missing = "not on this machine";
+  const auto line = [](const std::string& what, const std::string& place) {
+    return "- " + what + ": " + place + "\n";
+  };
+  std::string lines = line("the hub", "`" + path_text(cfg.root) + "`");
+  if (known_role(skill_role(cfg, name)).reads_code) {
+    for (const config::CodeRepo& repo : cfg.code_repos) {
+      lines += line("`" + repo.id + "`", is_dir(repo.path) ? "`" + repo.path + "`" : missing);
+    }
+    for (const std::string& url : cfg.remote_repos) lines += line(url, missing);
+  }
+  return "\n**On this machine**\n\n" + lines;
 }
 
 std::string handover_status(const Config& cfg, std::string_view type) {

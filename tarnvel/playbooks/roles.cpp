@@ -1,10 +1,8 @@
 // Roles, skill names, triggers.
 
-#include <algorithm>
-
+#include "tarnvel/core/roles.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/playbooks/shared.h"
-#include "tarnvel/playbooks/texts.h"
 
 namespace tarnvel::playbooks {
 
@@ -50,12 +48,6 @@ std::optional<std::string> skill_name(std::string_view role, std::string_view pi
     if (contains(names, name)) return std::string(name);
   }
   return std::nullopt;
-}
-
-const Role& known_role(std::string_view id) {
-  const auto role = std::ranges::find(ROLES, id, &Role::id);
-  if (role == ROLES.end()) throw LookupError("unknown role " + std::string(id), std::string(id));
-  return *role;
 }
 
 std::string skill_role(const Config& cfg, std::string_view name) {

@@ -3,6 +3,7 @@
 #include "tarnvel/base/about.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/roles.h"
 #include "tarnvel/core/rules.h"
 #include "tarnvel/playbooks/shared.h"
 #include "tarnvel/playbooks/texts.h"
@@ -13,10 +14,6 @@ namespace {
 
 constexpr std::string_view STUB_ALLOWED_TOOLS =
     "allowed-tools: Bash(tarnvel:*) Bash(dovrask:*) Bash(git:*)\n";
-/// The roles that must not be swayed by what was said before.
-constexpr std::string_view STUB_FORK_ROLES[] = {"review-card"};
-/// The one role that changes nothing, so that agents may start it unasked.
-constexpr std::string_view HARMLESS_ROLE = "progress";
 /// The first engine with the `playbook` command.
 constexpr std::string_view PLAYBOOK_SINCE = "0.2.72";
 
@@ -48,10 +45,10 @@ std::string with_lines(std::string front_matter, std::string_view lines) {
 }
 
 std::string _stub_extra(std::string_view role) {
+  const Role& known = known_role(role);
   std::string lines(STUB_ALLOWED_TOOLS);
-  if (contains(STUB_FORK_ROLES, role)) lines += "context: fork\nagent: general-purpose\neffort: low\n";
-  const std::string_view hint = known_role(role).argument_hint;
-  if (!hint.empty()) lines += "argument-hint: \"" + std::string(hint) + "\"\n";
+  if (known.fresh) lines += "context: fork\nagent: general-purpose\neffort: low\n";
+  if (!known.argument_hint.empty()) lines += "argument-hint: \"" + std::string(known.argument_hint) + "\"\n";
   return lines;
 }
 
@@ -74,7 +71,7 @@ std::string stub_skill(const Config& cfg, std::string_view name) {
 std::string agents_skill(const Config& cfg, std::string_view name) {
   const Role& role = known_role(role_of(name, cfg.project_id));
   std::string lines(STUB_ALLOWED_TOOLS);
-  if (role.id != HARMLESS_ROLE) lines += "disable-model-invocation: true\n";
+  if (!role.harmless) lines += "disable-model-invocation: true\n";
   return with_lines(_trigger(cfg, role.id), lines) + _marker(cfg.project_id, "agents") + "\n\n" +
          fill(AGENTS_BODY, body_values(cfg, role, name));
 }

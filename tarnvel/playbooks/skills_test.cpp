@@ -125,8 +125,7 @@ TEST_F(Skills, are_frozen_with_the_rules_of_the_hub) {
   const std::string rules = "\n## House rules (from tarnvel.yml)\n\nBe brief.\n";
   const std::string skill = render_skill(cfg, "progress-acme", false);
   EXPECT_THAT(skill, EndsWith("---\n" + _marker("acme") + "\n\n" + procedure + rules));
-  EXPECT_EQ(render_playbook(cfg, "progress-acme"),
-            procedure + rules + "\n**On this machine**\n\n- the hub: `" + path_text(cfg.root) + "`\n");
+  EXPECT_EQ(render_playbook(cfg, "progress-acme"), procedure + rules);
   EXPECT_THAT(render_playbook(cfg, "progress-acme", true),
               HasSubstr(rules + "\n## Agent rules\n\n- Never quote code"));
 
@@ -149,28 +148,33 @@ TEST_F(Skills, shipped_procedures_are_short) {
             "sections: [{name: lending, aliases: [desk]}, {name: members}]\n");
   const Config shop = config::load_config(hub / "shop/hub");
   for (const std::string& role : role_ids()) {
-    const std::string text = render_playbook(shop, role + "-corner-shop");
-    // The paths at the end are as long as the machine makes them.
-    EXPECT_LT(knowledge::est_tokens(text.substr(0, text.find("**On this machine**"))), 1200) << role;
+    EXPECT_LT(knowledge::est_tokens(render_playbook(shop, role + "-corner-shop")), 1200) << role;
   }
 }
 
-TEST_F(Skills, procedures_say_where_the_code_is_but_committed_files_do_not) {
+TEST_F(Skills, name_the_places_on_this_machine_apart) {
   hub.write(
       "tarnvel.yml",
       "project: {id: acme}\nworkspace: {code_repos: [{id: app, path: app}, {id: web, path: ../gone}]}\n");
   hub.write("app/main.py", "");
   const Config app = config::load_config(hub.path());
   const std::string folder = path_text(app.root);
-  EXPECT_THAT(render_playbook(app, "review-card-acme"),
-              EndsWith("- the hub: `" + folder + "`\n- `app`: `" + path_text(app.root / "app") +
-                       "`\n- `web`: not on this machine\n"));
-  EXPECT_THAT(render_playbook(app, "progress-acme"), EndsWith("\n- the hub: `" + folder + "`\n"));
-  EXPECT_THAT(render_skill(app, "review-card-acme"), Not(HasSubstr(folder)));
+  const std::string hub_line = "\n**On this machine**\n\n- the hub: `" + folder + "`\n";
+  EXPECT_EQ(on_this_machine(app, "review-card-acme"),
+            hub_line + "- `app`: `" + path_text(app.root / "app") + "`\n- `web`: not on this machine\n");
+  EXPECT_EQ(on_this_machine(app, "progress-acme"), hub_line);
+  EXPECT_THAT(render_playbook(app, "review-card-acme"), Not(HasSubstr(folder)));
+}
+
+TEST_F(Skills, leave_the_checkout_of_the_code_on_its_branch) {
+  hub.write("tarnvel.yml", "project: {id: acme}\nworkspace: {code_repos: [{id: web, path: ../web}]}\n");
+  const Config apart = config::load_config(hub.path());
+  EXPECT_THAT(render_playbook(apart, "review-card-acme"), HasSubstr("git worktree add --detach .worktrees/"));
+  EXPECT_THAT(render_playbook(apart, "implement-ai-card-acme"), HasSubstr("git worktree add --no-track -b"));
 }
 
 TEST_F(Skills, push_nothing_of_others_from_a_hub_in_a_subfolder) {
-  constexpr const char* CAREFUL = "test -z \"$(git log HEAD --not --remotes -- :/ ':!.')\" && git push\n";
+  constexpr const char* CAREFUL = "git log HEAD --not --remotes -- :/ ':!.' | grep -q . || git push\n";
   hub.write("shop/.git/HEAD", "");
   hub.write("shop/hub/tarnvel.yml", "project: {id: shop}\n");
   EXPECT_THAT(render_playbook(config::load_config(hub / "shop/hub"), "progress-shop"), HasSubstr(CAREFUL));
@@ -234,7 +238,7 @@ hierarchy:
   EXPECT_THAT(render_playbook(press, "build-functional-card-acme"),
               HasSubstr("card new --type issue --section"));
   const std::string build = render_playbook(press, "build-ai-card-acme");
-  EXPECT_THAT(build, HasSubstr("add `--type`: `photo` (Photo)."));
+  EXPECT_THAT(build, HasSubstr("Without `--type` it is `essay` (Essay); others: `photo` (Photo)."));
   EXPECT_THAT(build, HasSubstr("in the language \"ru\""));
 
   const std::string instructions = render_agents_md(press);
@@ -270,15 +274,16 @@ card_types:
     statuses:
       - {name: Idea, stage: backlog, progress: 0}
       - {name: Writing, stage: active, progress: 0}
-      - {name: Proofing, stage: review, progress: 0}
+      - {name: "Proofing: chef", stage: review, progress: 0}
       - {name: Rewrite, stage: rework, progress: 0}
       - {name: Printed, stage: closed, progress: 100}
 )");
   hub.write("tarnvel.yml", "project: {id: acme}\npack: own@1\n");
   const Config books = config::load_config(hub.path());
   const std::string procedure = render_playbook(books, "implement-ai-card-acme");
-  EXPECT_THAT(procedure, HasSubstr("`To Test`; `Proofing` on a card of type `essay`"));
-  EXPECT_THAT(procedure, HasSubstr("closed (`Proofing`, `To Test`, `Printed`, `Done`)"));
+  EXPECT_THAT(procedure, HasSubstr("`To Test`; `\"Proofing: chef\"` on a card of type `essay`"))
+      << "as YAML needs it";
+  EXPECT_THAT(procedure, HasSubstr("closed (`Proofing: chef`, `To Test`, `Printed`, `Done`)"));
   EXPECT_THAT(render_playbook(books, "ground-card-acme"),
               HasSubstr("`To Do`; `Idea` on a card of type `essay`"));
 }

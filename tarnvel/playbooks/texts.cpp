@@ -2,60 +2,6 @@
 
 namespace tarnvel::playbooks {
 
-const std::array<Role, 10> ROLES = {{
-    {"progress", "[section]",
-     R"(  Use when the user invokes /progress-{pid} [section], or asks "where are we on {name}",
-  "resume {pid}", "what's next". Session-start briefing — run FIRST in every session: the
-  state + the single next card, then it hands off to /implement-ai-card-{pid}.
-)"},
-    {"checkpoint", "<section>",
-     R"(  Use when the user invokes /checkpoint-{pid} <section>, says "checkpoint", or is closing a
-  {name} session. End-of-session save of ONE section: reconcile cards vs tracker vs repos,
-  rewrite the Immediate next step, rebuild, commit + push. Never flips a card status.
-)"},
-    {"build-ai-card", "[section] [task title]",
-     R"(  Use when the user invokes /build-ai-card-{pid}, or asks to create, build or draft a card,
-  work item or ticket for {name}. Authors ONE self-contained implementation card ({epic} ›
-  {story} › Task) a fresh session can execute from the card + its links; asks only what is missing.
-)"},
-    {"implement-ai-card", "<CARD-KEY>",
-     R"(  Use when the user invokes /implement-ai-card-{pid} <CARD-KEY>, says "implement/execute/
-  start card X", or names a card key or path under cards/. Executes ONE card end to end — DB
-  gate first, implement, runtime-test, regression check — and {ends}, never {closed}.
-)"},
-    {"build-functional-card", "[section]",
-     R"(  Use when the user invokes /build-functional-card-{pid}, or asks to capture a request, a
-  feature idea, a functional spec, a user story, a new {story}/{epic}, or a "card for the PM
-  backlog". PM intake: the requester's words kept VERBATIM as a {story} node, no technical content.
-)"},
-    {"ground-card", "<CARD-KEY>",
-     R"(  Use when the user invokes /ground-card-{pid} <CARD-KEY>, says "break down {plain_story} X" or
-  "ground card X", or asks to make a {story} or functional card implementable. The tech lead's
-  step: read the code repos, create the technical cards UNDER the {story} — never edit the {story}.
-)"},
-    {"release-notes", "[tag]",
-     R"(  Use when the user invokes /release-notes-{pid} [tag], or asks for release notes, a
-  user-facing changelog, a deployment announcement, or "what shipped this week/sprint". Writes
-  the END-USER note from the RELEASE object into a draft card in 📣 Communications; flips no other card.
-)"},
-    {"kb-curate", "",
-     R"(  Use when the user invokes /kb-curate-{pid}, when /progress-{pid} or /checkpoint-{pid} report
-  a ❌ over the 40 KB cap, or on "curate the knowledge base", "the docs are too big", "split
-  this doc", "the tracker is huge". Split by subject, summarize the restated, archive verbatim,
-  prove zero loss.
-)"},
-    {"user-guide", "[tag]",
-     R"(  Use when the user invokes /user-guide-{pid} [tag], or asks for the user guide, the how-to
-  pages, the manual, or "document the new screens". Upserts the living END-USER guide's chapters
-  for one release into the guide draft card in 📣 Communications; flips no other card.
-)"},
-    {"review-card", "<CARD-KEY>",
-     R"(  Use when the user invokes /review-card-{pid} <CARD-KEY>, says "review card X" or before a
-  {handover}: a fresh-context review of an implemented card — spec (ACn/TCn vs the evidence)
-  and quality (the rules) verdicts, ONE log line, never a flip.
-)"},
-}};
-
 const std::string_view STUB_BODY = R"(# {name}
 
 Applying these ARGUMENTS: `$ARGUMENTS`

@@ -1,21 +1,9 @@
 #pragma once
 
-#include <array>
 #include <string_view>
 
 /// What the skills and `AGENTS.md` tell agents, with `{name}` places to be filled.
 namespace tarnvel::playbooks {
-
-struct Role {
-  std::string_view id;
-  std::string_view argument_hint;  // what to type after the skill's name; "" for nothing
-  /// When to use it: indented lines with {pid} {name} {epic} {story} {plain_story} {closed} {ends}
-  /// {handover}.
-  std::string_view trigger;
-};
-extern const std::array<Role, 10> ROLES;
-/// `LookupError` for an unknown one.
-const Role& known_role(std::string_view id);
 
 extern const std::string_view STUB_BODY;    // {name} {pid} {role} {engine} {upgrade}
 extern const std::string_view AGENTS_BODY;  // also {hint}

@@ -124,26 +124,17 @@ void check_out_any(const fs::path& clone) {
   git({"checkout", "--quiet", "-B", name, "refs/remotes/origin/" + name}, clone);
 }
 
-/// The hub of a clone: its folder itself, or the one hub below it. Of several those nearest to the top count,
-/// for a repository may keep others as examples.
+/// The hub of a clone: its folder itself, or the one hub below it.
 fs::path hub_in(const fs::path& clone) {
   if (is_hub(clone)) return clone;
-  const std::string files = identity::git_output({"ls-files", "-z"}, clone, GIT_TIMEOUT).value_or("");
-  std::vector<fs::path> hubs;
-  for (const std::string_view file : split(files, std::string_view("\0", 1))) {
-    if (file.ends_with("/" + std::string(config::CONFIG_FILENAME))) {
-      hubs.push_back(fs::path(file).parent_path());
-    }
-  }
-  const auto depth = [](const fs::path& hub) { return std::distance(hub.begin(), hub.end()); };
-  std::ranges::stable_sort(hubs, {}, depth);
+  const std::vector<fs::path> hubs = hubs::hubs_below(clone);
   if (hubs.empty()) throw ProcessError("the repository holds no tarnvel.yml");
-  if (hubs.size() > 1 && depth(hubs[0]) == depth(hubs[1])) {
-    throw ProcessError("the repository holds several hubs, " + hubs[0].generic_string() + " and " +
-                       hubs[1].generic_string() +
+  if (hubs.size() > 1) {
+    throw ProcessError("the repository holds several hubs, " + shown_path(hubs[0], clone) + " and " +
+                       shown_path(hubs[1], clone) +
                        " among them: clone it with git, and name one with --hub from then on");
   }
-  return clone / hubs[0];
+  return hubs[0];
 }
 
 /// The hub's folder. Leaves nothing behind when it fails.

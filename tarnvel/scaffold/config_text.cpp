@@ -11,17 +11,12 @@ namespace {
 
 /// `<lead><value>` and a line end; nothing without a value.
 std::string optional_line(std::string_view lead, const std::string& value) {
-  return value.empty() ? "" : std::string(lead) + config_scalar(value) + "\n";
+  return value.empty() ? "" : std::string(lead) + _yaml_str(value) + "\n";
 }
 
 /// `, <key>: <value>` inside braces; nothing without a value.
 std::string optional_item(std::string_view key, const std::string& value) {
-  return value.empty() ? "" : ", " + std::string(key) + ": " + config_scalar(value);
-}
-
-/// As seen from the hub, so that it is right on every clone. Only another drive has no such path.
-std::string hub_yaml_path(const std::optional<fs::path>& hub, const std::string& raw) {
-  return hub ? relative_path(resolve(raw), resolve(*hub)) : raw;
+  return value.empty() ? "" : ", " + std::string(key) + ": " + _yaml_str(value);
 }
 
 std::string pack_block(const std::string& pin) {
@@ -34,11 +29,10 @@ std::string business_block(const Map& business) {
   std::string lines;
   for (const auto& [key, value] : business) {
     std::vector<std::string> items;
-    for (const Value& item : value.list()) items.push_back(config_quoted(text_form(item)));
+    for (const Value& item : value.list()) items.push_back(_yaml_qstr(item));
     const bool is_list = value.is_list();
     any = any || (is_list ? !items.empty() : !trim(text_form(value)).empty());
-    lines += "  " + key + ": " + (is_list ? "[" + join(items, ", ") + "]" : config_quoted(text_form(value))) +
-             "\n";
+    lines += "  " + key + ": " + (is_list ? "[" + join(items, ", ") + "]" : _yaml_qstr(value)) + "\n";
   }
   if (!any) return "";
   return "\nbusiness:   # captured at hub creation from the pack intake questionnaire\n"
@@ -56,45 +50,52 @@ std::string code_repos_block(const std::vector<config::CodeRepo>& repos, const s
 )";
   for (const config::CodeRepo& repo : repos) {
     const std::string folder = fs::path(path_text(repo.path)).filename().string();
-    block += "    - { id: " + config_scalar(repo.id.empty() ? lower(folder) : repo.id) +
-             ", path: " + config_scalar(hub_yaml_path(hub, repo.path)) + " }\n";
+    block += "    - { id: " + _yaml_str(repo.id.empty() ? lower(folder) : repo.id) +
+             ", path: " + _yaml_str(_hub_yaml_path(hub, repo.path)) + " }\n";
   }
   return block;
 }
 
 std::string remote_repos_block(const std::vector<std::string>& urls) {
-  if (urls.empty()) return "";
-  std::string block =
-      "  remote_repos:   # online Git URLs, stored for later analysis (realignment D4 — the agent clones "
-      "later)\n";
-  for (const std::string& url : urls) block += "    - { url: " + config_scalar(url) + " }\n";
-  return block;
+  std::string lines;
+  for (const std::string& url : urls) {
+    if (!trim(url).empty()) lines += "    - { url: " + _yaml_str(trim(url)) + " }\n";
+  }
+  if (lines.empty()) return "";
+  return "  remote_repos:   # online Git URLs, stored for later analysis (realignment D4 — the agent clones "
+         "later)\n" +
+         lines;
 }
 
 std::string knowledge_block(const std::vector<config::KnowledgeEntry>& sources,
                             const std::optional<fs::path>& hub) {
-  if (sources.empty()) return "";
-  std::string block = R"(knowledge:   # existing material discovery reads FIRST (fewer interview questions)
+  std::string lines;
+  for (const config::KnowledgeEntry& source : sources) {
+    if (source.path.empty()) continue;
+    lines += "  - { path: " + _yaml_str(_hub_yaml_path(hub, source.path)) +
+             ", kind: " + field_text(source.kind, "other") + optional_item("pattern", source.pattern) +
+             optional_item("note", source.note) + " }\n";
+  }
+  if (lines.empty()) return "";
+  return R"(knowledge:   # existing material discovery reads FIRST (fewer interview questions)
              # a path may be a FILE or a DIRECTORY (dirs are enumerated by
              # `tarnvel knowledge`; default pattern "*.md", "**/" recurses)
              # Paths are relative to this hub — keep them that way so the
              # committed value stays correct on every clone.
-)";
-  for (const config::KnowledgeEntry& source : sources) {
-    block += "  - { path: " + config_scalar(hub_yaml_path(hub, source.path)) + ", kind: " + source.kind +
-             optional_item("pattern", source.pattern) + optional_item("note", source.note) + " }\n";
-  }
-  return block + "\n";
+)" + lines +
+         "\n";
 }
 
 std::string environments_block(const std::vector<hub_answers::EnvironmentEntry>& environments) {
-  if (environments.empty()) return "";
-  std::string block = "environments:   # NON-SECRET env info (secrets -> tarnvel.secrets.env, gitignored)\n";
+  std::string lines;
   for (const auto& [name, url, note] : environments) {
-    block += "  - { name: " + config_scalar(name) + optional_item("url", url) + optional_item("note", note) +
-             " }\n";
+    if (name.empty()) continue;
+    lines +=
+        "  - { name: " + _yaml_str(name) + optional_item("url", url) + optional_item("note", note) + " }\n";
   }
-  return block + "\n";
+  if (lines.empty()) return "";
+  return "environments:   # NON-SECRET env info (secrets -> tarnvel.secrets.env, gitignored)\n" + lines +
+         "\n";
 }
 
 std::string sections_block(const std::vector<config::Section>& sections) {
@@ -115,7 +116,7 @@ std::string team_block(const std::vector<hub_answers::TeamMember>& team) {
   std::string members;
   for (const auto& [name, daily] : team) {
     hours += daily;
-    members += "    - { name: " + config_scalar(name) + ", hours_per_day: " + daily.text + " }\n";
+    members += "    - { name: " + _yaml_str(name) + ", hours_per_day: " + daily.text + " }\n";
   }
   const double mean = round_even(hours / static_cast<double>(team.size()));
   return "  team_devs: " + std::to_string(team.size()) + "\n  hours_per_dev_day: " + short_number(mean) +
@@ -135,15 +136,28 @@ constexpr std::string_view OWN_LIFECYCLE = R"(lifecycle:
   default_progress: { todo: 0, inprog: 50, totest: 90, revise: 60, done: 100 }
 )";
 
+/// `LookupError` for an answer that every hub needs.
+void require(std::string_view key, std::string_view answer) {
+  if (answer.empty()) throw LookupError("a hub needs the answer " + std::string(key), std::string(key));
+}
+
 }  // namespace
 
+std::string _yaml_qstr(const Value& value) { return config_quoted(text_form(value)); }
+
+std::string _hub_yaml_path(const std::optional<fs::path>& hub, const std::string& raw) {
+  return hub ? relative(resolve(raw).string(), resolve(*hub).string()).value_or(raw) : raw;
+}
+
 std::string render_config_yaml(const WizardAnswers& a, const std::optional<fs::path>& hub) {
+  require("id", a.id);
+  require("name", a.name);
   return fill(CONFIG_TEMPLATE,
               {{"today", date_text(today())},
                // It is looked up as YAML reads it: `no` and `007` need quotes to stay what they are.
                {"id", yaml_scalar(a.id, Place::BLOCK, ReadAs::SAME)},
-               {"name", config_scalar(a.name)},
-               {"profile", a.profile},
+               {"name", _yaml_str(a.name)},
+               {"profile", field_text(a.profile, "software")},
                {"code", optional_line("  code: ", upper(trim(a.code)))},
                {"language", optional_line("  language: ", a.language)},
                {"description", optional_line("  description: ", a.description)},
@@ -157,7 +171,7 @@ std::string render_config_yaml(const WizardAnswers& a, const std::optional<fs::p
                {"deadline", trim(a.deadline).empty() ? "" : "  deadline: " + a.deadline + "\n"},
                {"team", team_block(a.team)},
                {"lifecycle", std::string(a.pack_pin.empty() ? OWN_LIFECYCLE : PACK_LIFECYCLE)},
-               {"global_title", config_scalar(a.name + " Build Progress")},
+               {"global_title", _yaml_str(a.name + " Build Progress")},
                {"flow_metrics", a.flow_metrics ? "true" : "false"},
                {"port", std::to_string(a.port)}});
 }

@@ -77,8 +77,8 @@ std::optional<packs::Pack> use_pack(WizardAnswers& a) {
 
 std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
   return fill(MKDOCS_TEMPLATE,
-              {{"site_name", config_scalar(a.name + " — Implementation Cards")},
-               {"site_description", config_scalar("Tarnvel implementation-card dashboards for " + a.name)},
+              {{"site_name", _yaml_str(a.name + " — Implementation Cards")},
+               {"site_description", _yaml_str("Tarnvel implementation-card dashboards for " + a.name)},
                {"port", std::to_string(a.port)},
                {"eff_nav", std::string(scheduled ? MKDOCS_EFF_NAV : "")},
                {"flow_nav", std::string(a.flow_metrics ? MKDOCS_FLOW_NAV : "")}},
@@ -93,22 +93,26 @@ std::string gitignore_text(const fs::path& hub) {
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 
-std::string about_text(const config::Config& cfg) {
+/// The page about the cards with the hub's own statuses in the line that tells them.
+std::string with_lifecycle(std::string_view about, const config::Config& cfg) {
+  static const Pattern LINE(R"((?<=^Lifecycle: ).+\*\* \(\+ \*\*.*(?= when the manager$))",
+                            Pattern::MULTILINE);
   std::vector<std::string> lifecycle, rework;
   for (const config::StatusEntry& entry : cfg.status_table) {
     (entry.stage == "revise" ? rework : lifecycle).push_back(entry.name);
   }
-  return fill(
-      ABOUT_TEMPLATE,
-      {{"name", cfg.project_name}, {"lifecycle", join(lifecycle, " → ")}, {"rework", join(rework, ", ")}});
+  return LINE.replace(about, [&](const Pattern::Match&) {
+    return "**" + join(lifecycle, " → ") + "** (+ **" + join(rework, ", ") + "**";
+  });
 }
 
 void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool scheduled) {
   const Fields name = {{"name", a.name}};
+  const std::string configuration = render_config_yaml(a, hub);
   // However far we get, the credentials are never offered to git.
   files.write(".gitignore", gitignore_text(hub));
-  files.write(config::CONFIG_FILENAME, render_config_yaml(a, hub));
-  files.write(ABOUT, about_text(config::load_config(hub)));
+  files.write(config::CONFIG_FILENAME, configuration);
+  files.write(ABOUT, with_lifecycle(fill(ABOUT_TEMPLATE, name), config::load_config(hub)));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
     files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME), tracker_text(section));
@@ -209,12 +213,16 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   return result;
 }
 
+void retell_lifecycle(const config::Config& cfg) {
+  const fs::path about = cfg.root / ABOUT;
+  if (!is_file(about) || !repository::may_change(cfg.root, about)) return;
+  const std::string text = read_text(about), now = with_lifecycle(text, cfg);
+  if (now != text) write_text(about, now);
+}
+
 void retell_statuses(const config::Config& before, const config::Config& now) {
-  const fs::path about = now.root / ABOUT;
-  if (is_file(about) && repository::may_change(now.root, about) && read_text(about) == about_text(before)) {
-    write_if_changed(about, about_text(now));
-  }
-  playbooks::refresh_skills(now);
+  retell_lifecycle(now);
+  playbooks::refresh_skills(before, now);
 }
 
 }  // namespace tarnvel::scaffold

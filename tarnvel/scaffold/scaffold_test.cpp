@@ -175,6 +175,24 @@ dashboards:
 )");
 }
 
+TEST(RenderConfigYaml, LeavesOutWhatSaysNothing) {
+  WizardAnswers a = answers();
+  const std::string few = render_config_yaml(a);
+  a.profile = "";
+  a.knowledge = {{"", "specs", "", "x"}};
+  a.environments = {{"", "https://test", ""}};
+  a.remote_repos = {" ", ""};
+  EXPECT_EQ(render_config_yaml(a), few);
+
+  const Folder base;
+  for (std::string WizardAnswers::*needed : {&WizardAnswers::id, &WizardAnswers::name}) {
+    WizardAnswers lacking = answers();
+    lacking.*needed = "";
+    EXPECT_THROW(create_hub(base.path(), lacking), LookupError);
+  }
+  EXPECT_TRUE(fs::is_empty(base.path()));
+}
+
 TEST(CreateHub, WritesWhatWasAskedFor) {
   const Folder base;
   base.write("prd.md", "# PRD\n");

@@ -41,7 +41,7 @@ Each task is a **card**: one markdown file whose YAML frontmatter
 is the single source of truth. Every dashboard, summary and burndown on this site
 is DERIVED from the cards by the Tarnvel engine — nothing is tracked by hand.
 
-Lifecycle: **{lifecycle}** (+ **{rework}** when the manager
+Lifecycle: **To Do → In Progress → To Test → Done** (+ **Revise** when the manager
 sends a card back). The AI agent maintains the card and the section tracker at
 every step; the developer focuses on the work.
 )";

@@ -8,7 +8,7 @@ namespace tarnvel::scaffold {
 /// `tarnvel.yml`. Places at the start of a line take whole lines, or nothing.
 extern const std::string_view CONFIG_TEMPLATE;
 
-extern const std::string_view ABOUT_TEMPLATE;      // {name} {lifecycle} {rework}
+extern const std::string_view ABOUT_TEMPLATE;      // {name}
 extern const std::string_view ROADMAP_TEMPLATE;    // {name}
 extern const std::string_view DOCS_README;         // {name}
 extern const std::string_view REQUIREMENTS_INBOX;  // {name} {text}

@@ -101,6 +101,25 @@ TEST_F(Procedures, words_written_before_and_during_a_conflict_survive_its_mendin
   EXPECT_THAT(git(place / "tomas", {"log", "--format=%an %s"}), HasSubstr("ines Work in the hub"));
 }
 
+TEST_F(Procedures, commit_no_secrets_and_only_on_a_branch) {
+  place.write("ines/.gitignore", "");
+  place.write("ines/tarnvel.secrets.env", "TOKEN=1\n");
+  place.write("ines/docs/_kb_index.json", "{}");
+  place.write("ines/docs/a.md", "# A\n");
+  exchange("ines");
+  EXPECT_THAT(git(place / "remote.git", {"ls-tree", "-r", "--name-only", "main"}),
+              AllOf(HasSubstr("docs/a.md"), Not(HasSubstr("secrets")), Not(HasSubstr("_kb_index"))));
+
+  git(place / "ines", {"checkout", "-q", "--detach"});
+  place.write("ines/docs/b.md", "# B\n");
+  exchange("ines");
+  git(place / "ines", {"switch", "-q", "main"});
+  EXPECT_EQ(place.read("ines/docs/b.md"), "# B\n");
+  exchange("ines");
+  exchange("tomas");
+  EXPECT_EQ(place.read("tomas/docs/b.md"), "# B\n");
+}
+
 class ProceduresAmongCode : public Procedures {
  protected:
   ProceduresAmongCode() {

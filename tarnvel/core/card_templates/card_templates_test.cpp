@@ -313,7 +313,7 @@ TEST_F(CardTemplates, nodes_tell_their_tier_and_who_asked) {
 TEST(ReleaseTemplates, take_the_named_values) {
   Fields values;
   for (const char* name : {"key", "epic", "title", "title_raw", "tag", "language", "date_line", "trace_rows",
-                           "outline", "status", "today", "actor"}) {
+                           "outline", "today", "actor"}) {
     values.emplace_back(name, std::string("<") + name + ">");
   }
   Fields note = values, guide = values;

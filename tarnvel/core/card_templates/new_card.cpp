@@ -57,28 +57,26 @@ std::string card_text(const Config& cfg, const Titles& titles, const CardOptions
   if (!options.type_id.empty()) hierarchy += "  type: " + _yq(options.type_id) + "\n";
   if (!titles.parent.empty()) hierarchy += "  parent: " + _yq(titles.parent) + "\n";
   const RequestBlocks blocks = request_blocks(options.request);
-  const std::string ready = cfg.status_entry("", options.type_id).name;
-  return fill(options.functional ? FUNCTIONAL_CARD_TEMPLATE : CARD_TEMPLATE,
-              {{"key", titles.key},
-               {"key_y", _yq(titles.key)},
-               {"epic", titles.epic},
-               {"epic_y", _yq(titles.epic)},
-               {"story", titles.story},
-               {"story_y", _yq(titles.story)},
-               {"task", titles.task},
-               {"task_y", _yq(titles.task)},
-               {"issue_type_y", _yq(cfg.task_type_default)},
-               {"ready", ready},
-               {"ready_y", _yq(ready)},
-               {"layer_y", _yq(lower(trimmed_text(options.layer, "backend")))},
-               {"hours", hours_text(cfg, options)},
-               {"hier", hierarchy},
-               {"parent_y", yaml_quote(titles.parent)},
-               {"request_rule", blocks.rule},
-               {"request_block", blocks.request},
-               {"readback_block", blocks.readback},
-               {"intent_hint", std::string(FUNCTIONAL_INTENT_HINT)},
-               {"mockups_hint", std::string(FUNCTIONAL_MOCKUPS_HINT)}});
+  const std::string ready = _yq(cfg.status_entry("", options.type_id).name);
+  return fill_card(options.functional ? FUNCTIONAL_CARD_TEMPLATE : CARD_TEMPLATE,
+                   {{"key", _yq(titles.key)},
+                    {"epic", _yq(titles.epic)},
+                    {"story_y", _yq(titles.story)},
+                    {"task_y", _yq(titles.task)},
+                    {"own_type", _yq(cfg.task_type_default)},
+                    {"own_status", ready},
+                    {"layer", _yq(lower(trimmed_text(options.layer, "backend")))},
+                    {"hours", hours_text(cfg, options)},
+                    {"hier", hierarchy},
+                    {"parent", within_quotes(titles.parent)}},
+                   {{"key", titles.key},
+                    {"epic", titles.epic},
+                    {"story", titles.story},
+                    {"task", titles.task},
+                    {"own_status", ready},
+                    {"request_rule", blocks.rule},
+                    {"request_block", blocks.request},
+                    {"readback_block", blocks.readback}});
 }
 
 std::string backlog_status(const Config& cfg, const packs::PackCardType& type) {
@@ -226,22 +224,23 @@ std::string node_text(const Config& cfg, std::string_view key, const std::string
   RequestBlocks blocks = request_blocks(request);
   // An agent tells there what it plans.
   if (by_agent) blocks.readback = request_blocks({}).readback;
-  return fill(NODE_TEMPLATE, {{"key", std::string(key)},
-                              {"key_y", _yq(key)},
-                              {"type_y", _yq(type_id)},
-                              {"parent_y", yaml_quote(upper(trim(parent)))},
-                              {"epic", epic},
-                              {"epic_y", _yq(epic)},
-                              {"story_y", _yq(title)},
-                              {"task", std::string(title)},
-                              {"task_y", _yq(title)},
-                              {"icon", std::string(NODE_ICONS[std::min<std::size_t>(index, 1)])},
-                              {"tier_label_upper", upper(cfg.tier_label(type_id))},
-                              {"children_word", children},
-                              {"request_rule", blocks.rule},
-                              {"request_block", blocks.request},
-                              {"readback_block", blocks.readback},
-                              {"agent_note", std::string(by_agent ? AGENT_AUTHORED_NOTE : "")}});
+  return fill_card(NODE_TEMPLATE,
+                   {{"key", _yq(key)},
+                    {"type", _yq(type_id)},
+                    {"parent", within_quotes(upper(trim(parent)))},
+                    {"epic", _yq(epic)},
+                    {"story_y", _yq(title)},
+                    {"task_y", _yq(title)}},
+                   {{"key", std::string(key)},
+                    {"epic", epic},
+                    {"task", std::string(title)},
+                    {"icon", std::string(NODE_ICONS[std::min<std::size_t>(index, 1)])},
+                    {"tier_label_upper", upper(cfg.tier_label(type_id))},
+                    {"children_word", children},
+                    {"request_rule", blocks.rule},
+                    {"request_block", blocks.request},
+                    {"readback_block", blocks.readback},
+                    {"agent_note", std::string(by_agent ? AGENT_AUTHORED_NOTE : "")}});
 }
 
 std::string _yq(const Value& value) {
@@ -250,6 +249,19 @@ std::string _yq(const Value& value) {
   const bool misread = value.is_text() && plain_ok(text, Place::BLOCK, ReadAs::SPELLED) &&
                        !plain_ok(text, Place::BLOCK, ReadAs::SAME);
   return misread ? yaml_quote(text) : card_scalar(text);
+}
+
+std::string within_quotes(std::string_view text) {
+  const std::string quoted = yaml_quote(text);
+  return quoted.substr(1, quoted.size() - 2);
+}
+
+std::string fill_card(std::string_view card, const Fields& yaml, const Fields& plain) {
+  // What hubs may call otherwise.
+  const std::string text = replace_all(replace_all(card, "status: To Do", "status: {own_status}"),
+                                       "issueType: Task", "issueType: {own_type}");
+  const std::size_t body = front_matter(text)->end;
+  return fill(text.substr(0, body), yaml) + fill(text.substr(body), plain);
 }
 
 }  // namespace tarnvel::playbooks

@@ -15,7 +15,7 @@ card:
   deployDate: {deploy}
   layer: communication
   dependsOn: []
-  status: {status}
+  status: To Do
   assignee: ""
   labels: []
 jira:
@@ -67,7 +67,7 @@ card:
   language: {language}
   layer: communication
   dependsOn: []
-  status: {status}
+  status: To Do
   assignee: ""
   labels: []
 jira:

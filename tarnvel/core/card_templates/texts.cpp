@@ -1,18 +1,20 @@
 #include "tarnvel/core/card_templates/texts.h"
 
+#include "tarnvel/base/text.h"
+
 namespace tarnvel::playbooks {
 
 const std::string_view CARD_TEMPLATE = R"(---
 card:
-  key: {key_y}
-  epic: {epic_y}
+  key: {key}
+  epic: {epic}
   story: {story_y}
 {hier}  task: {task_y}
   summary: {task_y}
-  issueType: {issue_type_y}
-  layer: {layer_y}
+  issueType: Task
+  layer: {layer}
   dependsOn: []
-  status: {ready_y}
+  status: To Do
   assignee: ""
   labels: []
   components: []
@@ -21,8 +23,8 @@ card:
   estimateHours: {hours}
 jira:
   project: ""
-  epicName: {epic_y}
-  parentStory: {parent_y}
+  epicName: {epic}
+  parentStory: "{parent}"
 ---
 
 # [{key}] {task}
@@ -58,10 +60,19 @@ idempotent + guarded, saved in the code repo, and numbered.
 ## Progress log
 )";
 
-const std::string_view FUNCTIONAL_CARD_TEMPLATE = R"(---
+const std::string_view FUNCTIONAL_INTENT_HINT =
+    R"(<What the user needs and why, in business language. Who uses it, in which flow,
+what changes for them when this ships. No technical vocabulary needed.>)";
+
+const std::string_view FUNCTIONAL_MOCKUPS_HINT =
+    R"(- <links to mockups, spec sections, screenshots — or "none">)";
+
+namespace {
+
+constexpr std::string_view FUNCTIONAL_CARD = R"(---
 card:
-  key: {key_y}
-  epic: {epic_y}
+  key: {key}
+  epic: {epic}
   story: {story_y}
 {hier}  task: {task_y}
   summary: {task_y}
@@ -75,8 +86,8 @@ card:
   entities: []
 jira:
   project: ""
-  epicName: {epic_y}
-  parentStory: {parent_y}
+  epicName: {epic}
+  parentStory: "{parent}"
 ---
 
 # [{key}] {task}
@@ -84,7 +95,7 @@ jira:
 > **{epic}** › **{story}** — 📝 **FUNCTIONAL CARD**: PM-owned intent, awaiting technical grounding.
 {request_rule}> The functional sections below are the CONTRACT — only the PM edits them. The tech
 > lead grounds this card later (fills the Technical grounding section, sets
-> `grounding: technical` + `status: {ready}`) without touching the intent.
+> `grounding: technical` + `status: To Do`) without touching the intent.
 
 {request_block}{readback_block}## 🎯 Functional intent (PM-OWNED)
 
@@ -111,12 +122,20 @@ the functional sections above stay untouched._
 ## Progress log
 )";
 
+const std::string WITH_HINTS =
+    replace_all(replace_all(FUNCTIONAL_CARD, "{intent_hint}", FUNCTIONAL_INTENT_HINT), "{mockups_hint}",
+                FUNCTIONAL_MOCKUPS_HINT);
+
+}  // namespace
+
+const std::string_view FUNCTIONAL_CARD_TEMPLATE = WITH_HINTS;
+
 const std::string_view NODE_TEMPLATE = R"(---
 card:
-  key: {key_y}
-  type: {type_y}
-  parent: {parent_y}
-  epic: {epic_y}
+  key: {key}
+  type: {type}
+  parent: "{parent}"
+  epic: {epic}
   story: {story_y}
   task: {task_y}
   summary: {task_y}
@@ -128,8 +147,8 @@ card:
   labels: []
 jira:
   project: ""
-  epicName: {epic_y}
-  parentStory: {parent_y}
+  epicName: {epic}
+  parentStory: "{parent}"
 ---
 
 # [{key}] {task}
@@ -143,13 +162,6 @@ jira:
 
 ## Progress log
 )";
-
-const std::string_view FUNCTIONAL_INTENT_HINT =
-    R"(<What the user needs and why, in business language. Who uses it, in which flow,
-what changes for them when this ships. No technical vocabulary needed.>)";
-
-const std::string_view FUNCTIONAL_MOCKUPS_HINT =
-    R"(- <links to mockups, spec sections, screenshots — or "none">)";
 
 const std::string_view REQUEST_BANNER_RULE =
     R"(> The 📝 Request section is the manager's VERBATIM words — no agent may edit it, ever

@@ -5,18 +5,16 @@
 
 #include "tarnvel/core/packs.h"
 
-/// The texts of new cards, with `{name}` places to be filled. A name that ends in `_y` takes a YAML value,
-/// the same name without it the plain text.
+/// The texts of new cards, to be completed with `fill_card`. In their front matter all places take YAML
+/// values, and {parent} what may stand inside double quotes.
 namespace tarnvel::playbooks {
 
-/// {key} {epic} {story} {task} {issue_type_y} {layer_y} {ready_y} {hours} {parent_y}; {hier}: whole
-/// front-matter lines.
+/// {key} {epic} {story} {story_y} {task} {task_y} {layer} {hours} {parent}; {hier}: whole front-matter lines.
 extern const std::string_view CARD_TEMPLATE;
-/// {key} {epic} {story} {task} {ready} {parent_y} {hier}; {request_rule} {request_block} {readback_block}:
-/// whole lines; {intent_hint} {mockups_hint}: the hints.
+/// The same without {layer} and {hours}; {request_rule} {request_block} {readback_block}: whole lines.
 extern const std::string_view FUNCTIONAL_CARD_TEMPLATE;
-/// {key} {type_y} {parent_y} {epic} {story_y} {task} {icon} {tier_label_upper} {children_word} {agent_note},
-/// and the Request as above.
+/// {key} {type} {parent} {epic} {story_y} {task} {task_y} {icon} {tier_label_upper} {children_word}
+/// {agent_note}, and the Request as above.
 extern const std::string_view NODE_TEMPLATE;
 
 /// What the manager is to write into a functional card; without a line end.

@@ -28,8 +28,7 @@ bool is_filled(std::string_view text, std::string_view wanted) {
 
 bool is_unwritten(const Config& cfg, std::string_view type, std::string_view text) {
   static const std::vector<std::string> TEXTS = [] {
-    std::vector<std::string> texts = {"", request::READBACK_PLACEHOLDER, std::string(FUNCTIONAL_INTENT_HINT),
-                                      std::string(FUNCTIONAL_MOCKUPS_HINT)};
+    std::vector<std::string> texts = {"", request::READBACK_PLACEHOLDER};
     for (const std::string_view card : {CARD_TEMPLATE, FUNCTIONAL_CARD_TEMPLATE, NODE_TEMPLATE,
                                         RELEASE_NOTE_TEMPLATE, USER_GUIDE_TEMPLATE}) {
       for (const sections::CardSection& section :

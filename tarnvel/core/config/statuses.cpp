@@ -3,6 +3,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config/reading.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/roles.h"
 
 namespace tarnvel::config {
 
@@ -89,12 +90,6 @@ std::vector<StatusEntry> own_statuses(const Block& lifecycle, std::vector<Status
   }
 }
 
-/// What the pack calls a role, and the procedure that follows it.
-constexpr std::pair<std::string_view, std::string_view> GUIDANCE_ROLES[] = {
-    {"implement", "implement-ai-card"}, {"review", "review-card"},          {"progress", "progress"},
-    {"build_card", "build-ai-card"},    {"release_notes", "release-notes"}, {"ground", "ground-card"},
-};
-
 void add_priorities(Config& cfg, const packs::PackCardType& type) {
   for (const packs::PackField& field : type.fields) {
     if (field.id != "priority" || field.type != "select") continue;
@@ -140,11 +135,9 @@ void use_pack(Config& cfg) {
   cfg.hierarchy_types.clear();
   for (const Tier& tier : cfg.hierarchy) cfg.hierarchy_types.insert(tier.type);
 
-  for (const auto& [role, text] : pack.guidance) {
-    const auto skill = std::ranges::find(GUIDANCE_ROLES, role, [](const auto& pair) { return pair.first; });
-    if (skill != std::end(GUIDANCE_ROLES) && !trim(text).empty()) {
-      cfg.hub_guidance[std::string(skill->second)] = text;
-    }
+  for (const auto& [key, text] : pack.guidance) {
+    const auto role = std::ranges::find(playbooks::ROLES, key, &playbooks::Role::guidance);
+    if (role != playbooks::ROLES.end() && !trim(text).empty()) cfg.hub_guidance[std::string(role->id)] = text;
   }
 }
 

@@ -209,8 +209,7 @@ Pack load_pack(std::string_view reference, const fs::path& hub) {
   if (versions.empty()) {
     std::vector<std::string> searched;
     for (const fs::path& root : _search_roots()) searched.push_back(path_text(root));
-    throw PackError("unknown pack " + literal(id) + " — nothing named that under " + join(searched, " · ") +
-                    "; TARNVEL_PACKS_DIR can name a folder with packs of your own");
+    throw UnknownPack("unknown pack " + literal(id) + " — nothing named that under " + join(searched, " · "));
   }
   if (!version) version = versions.rbegin()->first;
   const auto found = versions.find(*version);

@@ -122,8 +122,7 @@ TEST_F(Finding, CompanionPackageKeepsTheServiceOut) {
   folder_.write("mine/README.md", "");
   EXPECT_EQ(error_of("ghost"), "PackError: unknown pack 'ghost' — nothing named that under " +
                                    (folder_ / "mine").string() + " · " +
-                                   (folder_ / "data/dovrask_content/packs").string() +
-                                   "; TARNVEL_PACKS_DIR can name a folder with packs of your own");
+                                   (folder_ / "data/dovrask_content/packs").string());
   EXPECT_EQ(output.text(), "");
   EXPECT_EQ(asked_, 0);
 }

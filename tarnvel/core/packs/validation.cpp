@@ -4,6 +4,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/packs/shared.h"
+#include "tarnvel/core/roles.h"
 
 namespace tarnvel::packs {
 namespace {
@@ -28,12 +29,12 @@ std::vector<std::string> keywords_of(const Value& raw, const fs::path& path) {
 }
 
 std::vector<std::pair<std::string, std::string>> _guidance_of(const Value& raw, const fs::path& path) {
-  static constexpr std::string_view GUIDANCE_KEYS[] = {"implement",  "review",        "progress",
-                                                       "build_card", "release_notes", "ground"};
   if (!raw.is_null() && !raw.is_map()) refuse(path, "guidance must be a mapping, got " + literal(raw));
   std::vector<std::string> unknown;
   for (const auto& [role, text] : raw.map()) {
-    if (!contains(GUIDANCE_KEYS, role)) unknown.push_back(role);
+    const bool known =
+        !role.empty() && std::ranges::count(playbooks::ROLES, role, &playbooks::Role::guidance);
+    if (!known) unknown.push_back(role);
   }
   if (!unknown.empty()) {
     std::sort(unknown.begin(), unknown.end());

@@ -78,26 +78,24 @@ struct Draft {
 std::string draft_text(const Config& cfg, const Release& release, const Draft& draft,
                        const std::string& actor) {
   const std::string title = collapse(release.title.empty() ? release.tag : release.title);
-  const std::string quoted = yaml_quote(title);
-  const std::size_t body = front_matter(draft.text)->end;
-  return fill(draft.text.substr(0, body),
-              {{"key", draft.key},
-               {"epic", std::string(EPIC)},
-               {"title", playbooks::_yq(title)},
-               {"title_raw", quoted.substr(1, quoted.size() - 2)},
-               {"tag", release.tag},
-               {"language", playbooks::_yq(cfg.language)},
-               {"status", playbooks::_yq(cfg.status_entry("", draft.type).name)},
-               {"deploy", release.deploy_date ? date_text(*release.deploy_date) : R"("")"}}) +
-         fill(draft.text.substr(body), {{"title_raw", inline_text(title)},
-                                        {"tag", release.tag},
-                                        {"language", language_name(cfg)},
-                                        {"pid", cfg.project_id},
-                                        {"date_line", date_line(release.tag, release.deploy_date)},
-                                        {"trace_rows", join(draft.trace_rows, "\n")},
-                                        {"outline", outline(draft.items)},
-                                        {"today", date_text(cfg.today())},
-                                        {"actor", inline_text(actor)}});
+  return playbooks::fill_card(draft.text,
+                              {{"key", draft.key},
+                               {"epic", std::string(EPIC)},
+                               {"title", playbooks::_yq(title)},
+                               {"title_raw", playbooks::within_quotes(title)},
+                               {"tag", release.tag},
+                               {"language", playbooks::_yq(cfg.language)},
+                               {"own_status", playbooks::_yq(cfg.status_entry("", draft.type).name)},
+                               {"deploy", release.deploy_date ? date_text(*release.deploy_date) : R"("")"}},
+                              {{"title_raw", inline_text(title)},
+                               {"tag", release.tag},
+                               {"language", language_name(cfg)},
+                               {"pid", cfg.project_id},
+                               {"date_line", date_line(release.tag, release.deploy_date)},
+                               {"trace_rows", join(draft.trace_rows, "\n")},
+                               {"outline", outline(draft.items)},
+                               {"today", date_text(cfg.today())},
+                               {"actor", inline_text(actor)}});
 }
 
 /// The draft's file: that of its card, when it is to be written anew, else a free one.

@@ -72,10 +72,14 @@ TEST(WorkflowHandler, tells_agents_and_readers_of_new_statuses) {
   }
   EXPECT_FALSE(fs::exists(hub.path() / unwanted));
 
-  hub.write(agents, "Ours");
-  hub.write(about, "Ours, too");
+  // What people have added stays, and so does a frozen skill.
+  const std::string frozen = "<!-- tarnvel:generated project=shop v10 shape=full -->\nEnds at Proofing.\n";
+  hub.write(unwanted, frozen);
+  for (const std::string& file : {agents, about}) hub.write(file, hub.read(file) + "Ask Ines first.\n");
+  const std::string agents_text = hub.read(agents);
   call_review("Reading");
-  EXPECT_EQ(hub.read(agents) + hub.read(about), "OursOurs, too");
+  EXPECT_EQ(hub.read(agents) + hub.read(unwanted), agents_text + frozen);
+  EXPECT_THAT(hub.read(about), AllOf(HasSubstr("→ Reading →"), HasSubstr("Ask Ines first.")));
   EXPECT_THAT(hub.read(skill), HasSubstr("Reading"));
 }
 
