@@ -24,19 +24,23 @@ const std::vector<Door> DOOR_TYPES = {
     {"knowledge", {"knowledge"}},
     {"ingest", {"knowledge"}},
     {"ingest/confirm", {"knowledge"}},
-    {"release/*/write", {"communicate"}},
-    {"scope/*/check", {"scopecheck"}},
-    {"card/*", {"implement", "scopecheck"}},
-    {"card/*/sections", {"scopecheck"}},
-    {"chat/*/answer", {"chat"}},
-    {"jobs/*/answer", {std::begin(AGENT_TYPES), std::end(AGENT_TYPES)}},
+    {"release/[^/]+/write", {"communicate"}},
+    {"scope/[^/]+/check", {"scopecheck"}},
+    {"card/[^/]+", {"implement", "scopecheck"}},
+    {"card/[^/]+/sections", {"scopecheck"}},
+    {"chat/[^/]+/answer", {"chat"}},
+    {"jobs/[^/]+/answer", {std::begin(AGENT_TYPES), std::end(AGENT_TYPES)}},
 };
 
 namespace {
 
+/// The patterns' only expression holds a "/" itself.
+constexpr std::string_view ANY = "[^/]+", ANY_SEGMENT = "*";
+
 bool matches(std::string_view pattern, std::string_view door) {
-  return std::ranges::equal(split(pattern, "/"), split(door, "/"), [](auto wanted, auto segment) {
-    return wanted == "*" ? !segment.empty() : wanted == segment;
+  const std::string segments = replace_all(pattern, ANY, ANY_SEGMENT);
+  return std::ranges::equal(split(segments, "/"), split(door, "/"), [](auto wanted, auto segment) {
+    return wanted == ANY_SEGMENT ? !segment.empty() : wanted == segment;
   });
 }
 
@@ -102,11 +106,12 @@ std::string bind_problem(std::string_view door, std::string_view jtype, const Va
 }
 
 bool is_card_door(std::string_view door) {
-  return matches("card/*", door) || matches("card/*/sections", door) || matches("scope/*/check", door);
+  return matches("card/[^/]+", door) || matches("card/[^/]+/sections", door) ||
+         matches("scope/[^/]+/check", door);
 }
 
 std::string answered_job(std::string_view door) {
-  return matches("jobs/*/answer", door) || matches("chat/*/answer", door) ? second_segment(door) : "";
+  return matches("jobs/[^/]+/answer", door) || matches("chat/[^/]+/answer", door) ? second_segment(door) : "";
 }
 
 std::string card_of_params(std::string_view jtype, const Value& params) {

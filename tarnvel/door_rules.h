@@ -27,7 +27,7 @@ inline constexpr std::string_view NORMALIZED[] = {"model", "engine"};
 extern const Map DEFAULTS;
 
 struct Door {
-  std::string_view pattern;             // a segment "*" stands for any that is not empty
+  std::string_view pattern;             // a regular expression for the whole door
   std::vector<std::string_view> types;  // "=type": the one that the body names
 };
 extern const std::vector<Door> DOOR_TYPES;

@@ -1,7 +1,9 @@
 #include "tarnvel/base/clock.h"
 
+#include <algorithm>
 #include <array>
 #include <ctime>
+#include <utility>
 
 #include "tarnvel/base/port/process.h"
 
@@ -93,6 +95,12 @@ std::optional<microseconds> take_time_of_day(std::string_view& s) {
 Date today() { return Date(floor<days>(to_local(wall_now()))); }
 
 Time wall_now() { return floor<microseconds>(system_clock::now()); }
+
+double waking_seconds(double& seen) {
+  constexpr double LONGEST = 10;
+  const double now = mono_now();
+  return std::min(now - std::exchange(seen, now), LONGEST);
+}
 
 double mono_now() { return duration<double>(steady_clock::now().time_since_epoch()).count(); }
 

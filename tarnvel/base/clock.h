@@ -17,6 +17,9 @@ Date today();
 Time wall_now();
 /// Seconds of a clock that never goes back; only differences mean something.
 double mono_now();
+/// The seconds since `seen`, which becomes the present, for who looks every few seconds: at most 10, since on
+/// some systems that clock goes on while the machine sleeps.
+double waking_seconds(double& seen);
 /// The same instant as local time of day.
 Time to_local(Time utc);
 

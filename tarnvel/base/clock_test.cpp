@@ -60,6 +60,14 @@ TEST(Clock, format) {
   EXPECT_EQ(utc_seconds(parse_time("1969-12-31T23:59:59.5Z").value()), "1969-12-31T23:59:59+00:00");
 }
 
+TEST(Clock, a_sleep_of_the_machine_does_not_count) {
+  double seen = mono_now() - 3600;
+  EXPECT_EQ(waking_seconds(seen), 10);
+  EXPECT_LT(waking_seconds(seen), 10);
+  seen -= 2;
+  EXPECT_GE(waking_seconds(seen), 2);
+}
+
 TEST(Clock, local_time_follows_daylight_saving) {
   testing::Env zone("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
   tzset();

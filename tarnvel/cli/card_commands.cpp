@@ -204,7 +204,7 @@ int create(const Call& call) {
   }
   const playbooks::CardRequest request = request_of(call, actor);
 
-  const std::set<std::string> taken = nodes::taken_keys(cfg);
+  const std::set<std::string> taken = nodes::_taken(cfg);
   const std::lock_guard lock(config::config_lock(cfg.root));
   const std::string key = trim(call.word(0)).empty() ? nodes::next_key(cfg, "", taken)
                                                      : nodes::free_key(cfg, call.word(0), &taken);

@@ -149,7 +149,7 @@ TEST_F(Writers, agents_with_homes_of_their_own_get_different_keys) {
     const std::string name = "agent" + std::to_string(i);
     EXPECT_TRUE(command(name, {"card", "new", "--section", "a", "--story", name, "--task", "X"}).ok());
   });
-  EXPECT_EQ(nodes::taken_keys(cfg).size(), EIGHT + 1u);
+  EXPECT_EQ(nodes::_taken(cfg).size(), EIGHT + 1u);
 }
 
 TEST_F(Writers, half_an_emoji_leaves_every_file_editable) {

@@ -173,11 +173,6 @@ CardContext card_context(const Config& cfg, const std::string& key, int budget) 
   context.card_text = read_text(card->path);
   count("card", relative_path(card->path, cfg.root), est_tokens(context.card_text));
 
-  context.business = cfg.business;
-  if (!context.business.empty()) {
-    count("business", std::string(config::CONFIG_FILENAME), est_tokens(join(context.business, "\n")));
-  }
-
   // The story and the dependencies are looked up together: that is most of the work.
   std::vector<std::string> keys = card->deps;
   keys.push_back(card->parent);
@@ -219,10 +214,6 @@ std::string format_card_context(const CardContext& context) {
     lines.push_back(
         "⚠ over the task budget — read the ranges, not the files; open a full doc only when a section is "
         "not enough");
-  }
-  if (!context.business.empty()) {
-    lines.insert(lines.end(), {"", "== BUSINESS"});
-    for (const std::string& fact : context.business) lines.push_back("- " + fact);
   }
   if (context.story) {
     lines.push_back("");

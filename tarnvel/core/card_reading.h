@@ -16,7 +16,7 @@
 /// documents it mentions, with their cost in tokens. Only reads.
 namespace tarnvel::card_reading {
 
-/// Where the tokens go. `kind`: card, business, story, deps, doc or doc-sections.
+/// Where the tokens go. `kind`: card, story, deps, doc or doc-sections.
 struct LedgerItem {
   std::string kind, ref;
   int tokens = 0;
@@ -52,7 +52,6 @@ struct CardContext {
   std::string key, section, task, status;
   std::vector<LedgerItem> items;
   std::string card_text;
-  std::vector<std::string> business;  // facts that every card may rely on, a line each
   std::optional<StoryRequest> story;
   std::vector<Dependency> deps;
   std::vector<Document> docs;

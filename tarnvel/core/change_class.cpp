@@ -51,7 +51,8 @@ std::string valid_user_facing(const Value& value) {
 }
 
 ChangeClassification classify(const cards::CardRecord& card, const config::Config* cfg) {
-  if (card.key.empty() || card.node || card.grounding == "functional") return {};
+  const bool empty = card.key.empty() && card.grounding.empty();
+  if (empty || card.node || card.grounding == "functional") return {};
   ChangeClassification result{valid_kind(card.changeClass, cfg), valid_user_facing(card.userFacing), false,
                               ""};
 

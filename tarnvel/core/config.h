@@ -172,9 +172,9 @@ struct KnowledgeSource {
 /// The configured knowledge sources in file order, with the files they name now.
 std::vector<KnowledgeSource> resolve_knowledge(const Config& cfg);
 
-/// Changes `tarnvel.yml`: `change` gets its text and gives the new one. The file is replaced at once, and
-/// only by a text that loads; else it stays and `ConfigError` is thrown. What `change` throws passes. True
-/// when it wrote.
+/// Changes `tarnvel.yml`: `change` gets its text, "" for a missing one, and gives the new one. The file is
+/// replaced at once, and only by a text that loads; else it stays and `ConfigError` is thrown. What `change`
+/// throws passes. True when it wrote.
 bool edit_config(const fs::path& hub, const std::function<std::string(const std::string&)>& change);
 /// The same checks and errors, but nothing is written: for who changes other files first.
 void try_config_edit(const fs::path& hub, const std::function<std::string(const std::string&)>& change);

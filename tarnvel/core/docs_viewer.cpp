@@ -71,7 +71,6 @@ void walk(const fs::path& folder, DocsNode& node) {
       if (entry.name.starts_with('_')) continue;
       child.size = static_cast<std::int64_t>(entry.file.file_size(error));
       if (error) continue;
-      if (entry.sort_name.ends_with(".md")) child.title = title_of(entry.file.path());
       node.files += 1;
     } else if (entry.file.is_directory(error)) {
       child.dir = true;
@@ -132,6 +131,13 @@ DocsTree docs_tree(const fs::path& root) {
   DocsNode top;
   if (is_dir(root)) walk(root, top);
   return {std::move(top.children), top.size, top.files};
+}
+
+void add_titles(const fs::path& root, std::vector<DocsNode>& tree) {
+  for (DocsNode& node : tree) {
+    add_titles(root, node.children);
+    if (!node.dir && lower(node.path).ends_with(".md")) node.title = title_of(root / node.path);
+  }
 }
 
 Value DocsFileView::to_json() const {

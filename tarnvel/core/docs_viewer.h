@@ -35,7 +35,7 @@ struct DocsNode {
   bool dir = false;
   std::int64_t size = 0;  // of a folder: of all listed files below it
   std::int64_t files = 0;
-  std::string title;  // of a markdown file: its first heading, else made from its name
+  std::string title;  // of a markdown file, once `add_titles` has read it
   std::vector<DocsNode> children;
 
   Value to_json() const;
@@ -48,8 +48,10 @@ struct DocsTree {
   Value to_json() const;
 };
 /// Folders first, then by name; without links and files whose names begin with "_". Empty when there is no
-/// such folder.
+/// such folder. Reads no file.
 DocsTree docs_tree(const fs::path& root);
+/// Gives each markdown file of the tree its first heading as title, else one made from its name.
+void add_titles(const fs::path& root, std::vector<DocsNode>& tree);
 
 struct DocsFileView {
   std::string path;

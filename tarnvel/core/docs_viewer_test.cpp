@@ -39,7 +39,10 @@ TEST_F(Docs, the_tree_holds_folders_then_files) {
   fs::create_symlink("zeta.md", docs / "latest.md");
   fs::create_directory_symlink("..", docs / "up");
   fs::create_symlink("loop.md", docs / "loop.md");
-  EXPECT_EQ(json_line(docs_tree(docs).to_json()),
+  DocsTree tree = docs_tree(docs);
+  EXPECT_EQ(tree.tree.back().title, "");
+  add_titles(docs, tree.tree);
+  EXPECT_EQ(json_line(tree.to_json()),
             R"({"tree": [)"
             R"({"path": "_archive", "dir": true, "size": 4, "files": 1, "children": [)"
             "{\"path\": \"_archive/bad\uFFFD.md\", \"dir\": false, \"size\": 4, \"title\": \"Bad\uFFFD\"}]}, "

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <functional>
 #include <mutex>
@@ -24,6 +25,9 @@ inline constexpr const char* SUB_LINE = "🤔 a sub-agent is working";
 
 /// An activity is told once it has lasted so long, and again at such intervals; a new heading sooner.
 inline constexpr double LIVE_AFTER_S = 5, LIVE_EVERY_S = 15, HEADING_GAP_S = 3;
+
+/// What every line of this module begins with: what the agent writes, and what it thinks.
+inline constexpr std::array<std::string_view, 2> LIVE_PREFIXES = {"✍️ ", "🤔 "};
 
 /// Whether it is a line of this module: true for a moment, and replaced by whatever comes next.
 bool is_live(std::string_view line);

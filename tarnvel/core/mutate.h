@@ -28,24 +28,24 @@ struct CardEditResult {
   std::vector<std::string> rejected;         // card keys, and "evidence.<id>"
   std::vector<std::string> missingEvidence;  // when not empty, nothing was written
 };
-/// Words in any letter case, blanks around do not matter; nothing: whatever one writes.
+/// Words in any letter case, blanks around do not matter.
 using Vocabulary = std::optional<std::vector<std::string>>;
 /// The log entry, and what the changes are checked against.
 struct EditOptions {
   std::string log = {};
-  std::function<std::string(const CardEditResult&)> log_of = {};  // makes the entry from what is written
   std::optional<Date> today = {};
-  bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
-  Vocabulary valid_statuses = {};                          // none: any
-  Vocabulary allowed_next = {};                            // statuses that may follow
+  Vocabulary valid_statuses = {};                          // nothing, or none: any
   std::map<std::string, std::string> writable_extra = {};  // further card keys → field type
+  Vocabulary allowed_next = {};                            // statuses that may follow; nothing: any
   List evidence_manifest = {};                             // mappings {`id`, `type`, `required`}
   Map evidence_changes = {};                               // evidence id → value
   std::vector<std::string> review_statuses = {}, closed_statuses = {};
-  Vocabulary valid_priorities = std::vector<std::string>();  // only a hub has priorities
-  Vocabulary valid_task_types = {};
-  Vocabulary valid_change_kinds = change_class::kinds_of();
-  Vocabulary listed_labels = {};  // a label outside it stays on the card
+  Vocabulary valid_priorities = {};    // nothing: no priority, for only a hub has some
+  Vocabulary listed_labels = {};       // a label outside it stays on the card; nothing: none does
+  Vocabulary valid_task_types = {};    // nothing: any
+  Vocabulary valid_change_kinds = {};  // nothing: those of a hub that lists none
+  std::function<std::string(const CardEditResult&)> log_of = {};  // makes the entry from what is written
+  bool reopens = false;  // a new status takes the card out of the closed stage: its finish date goes
 };
 /// What the hub and its pack allow on this card.
 EditOptions vocabularies(const config::Config& cfg, const cards::CardRecord& card);

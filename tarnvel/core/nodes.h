@@ -44,7 +44,7 @@ struct Author {
 
 /// The keys of all cards, which takes long in a large hub. Read before the hub's lock is taken, they are good
 /// enough as `taken` below: cards that are made meanwhile are known by the names of their files.
-std::set<std::string> taken_keys(const Config& cfg);
+std::set<std::string> _taken(const Config& cfg);
 /// The next free `<PREFIX>-<number>`, above all that `taken`, the names of card files and the folders of
 /// stored files hold: the key of a deleted node is not given out again. The title does not matter.
 std::string next_key(const Config& cfg, std::string_view title, const std::set<std::string>& taken);

@@ -117,7 +117,9 @@ Map list_hubs(std::string_view state) {
   const Contents contents = read();
   Map found;
   for (const auto& [guid, entry] : contents.hubs()) {
-    if (entry.get("state").text() == state && !entry.get("path").text().empty()) found.set(guid, entry);
+    // One in the trash goes with the next sweep, whatever became of its folder.
+    const bool has_place = state == "trashed" || !entry.get("path").text().empty();
+    if (entry.get("state").text() == state && has_place) found.set(guid, entry);
   }
   return found;
 }

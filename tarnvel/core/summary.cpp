@@ -23,10 +23,7 @@ constexpr std::size_t LONGEST_NAME = 80;  // characters
 constexpr std::string_view START = "🟢";
 
 /// A name or a title as a part of one line.
-std::string short_name(std::string_view name) {
-  const std::string text = collapse(name);
-  return length(text) > LONGEST_NAME ? std::string(first(text, LONGEST_NAME)) + "…" : text;
-}
+std::string short_name(std::string_view name) { return shortened(collapse(name), LONGEST_NAME); }
 
 std::string long_date(const Date& date) { return format_time(std::chrono::sys_days(date), "%d %b %Y"); }
 
@@ -56,15 +53,6 @@ void print_efficiency(std::ostream& out, const Cards& cards) {
 }
 
 // ---- A section
-
-std::string next_step(const fs::path& section_dir, bool has_cards) {
-  try {
-    const std::string step = collapse(trackers::immediate_next_step(section_dir));
-    return has_cards && step == trackers::FIRST_STEP ? "" : step;
-  } catch (const Error&) {
-    return "";  // the rest of the section is worth showing all the same
-  }
-}
 
 /// Whether somebody has taken the card although it has not begun: in a hub without a status for work in
 /// progress the assignee alone tells.
@@ -122,7 +110,7 @@ Section named(const config::Config& cfg, const std::string& name, const std::str
   state.name = name;
   state.title = short_name(cfg.section_title_or_display_name(name));
   state.header = "== " + state.title + " (" + short_name(name) + ") — " + counts;
-  state.next = next_step(cfg.cards / name, has_cards);
+  state.next = collapse(trackers::shown_next_step(cfg.cards / name, has_cards));
   return state;
 }
 
@@ -176,6 +164,10 @@ void print_section(std::ostream& out, const Section& state) {
 }  // namespace
 
 std::string Section::in_progress() const { return held.empty() ? "" : "in progress: " + join(held, " · "); }
+
+std::string shortened(const std::string& text, std::size_t limit) {
+  return length(text) > limit ? std::string(first(text, limit)) + "…" : text;
+}
 
 std::vector<std::string> schedule_lines(const config::Config& cfg, const cards::Sections& sections) {
   const schedule::Stats stats = schedule::stats_of(all_cards(sections));

@@ -36,6 +36,9 @@ struct Section {
   std::string in_progress() const;
 };
 
+/// The text, or its first `limit` characters and "…".
+std::string shortened(const std::string& text, std::size_t limit);
+
 /// The forecast in lines, the first of which is a heading.
 std::vector<std::string> schedule_lines(const config::Config& cfg, const cards::Sections& sections);
 /// In the order of `sections`, which is that of execution.

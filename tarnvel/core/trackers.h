@@ -16,5 +16,8 @@ inline constexpr std::string_view FIRST_STEP =
 /// marks, at most 200 characters. "" when there is no tracker or it names none. `OsError` or `DecodeError`
 /// when the tracker cannot be read.
 std::string immediate_next_step(const fs::path& section_dir);
+/// The same to be shown beside the section: once it has cards, what people wrote below `FIRST_STEP` counts.
+/// "" for a tracker that cannot be read too.
+std::string shown_next_step(const fs::path& section_dir, bool has_cards);
 
 }  // namespace tarnvel::trackers

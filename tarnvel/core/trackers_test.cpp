@@ -44,6 +44,17 @@ TEST(ImmediateNextStep, IsCutByCharacters) {
   EXPECT_EQ(immediate_next_step(section.path()), first(words, 200));
 }
 
+TEST(ImmediateNextStep, of_a_section_with_cards_is_what_people_wrote) {
+  const Folder section;
+  section.write("_progress.md", "## Immediate next step\n\n" + std::string(FIRST_STEP) + "\n");
+  EXPECT_EQ(shown_next_step(section.path(), false), FIRST_STEP);
+  EXPECT_EQ(shown_next_step(section.path(), true), "");
+  section.write("_progress.md", "## Immediate next step\n" + std::string(FIRST_STEP) + "\n\nAsk the bank.\n");
+  EXPECT_EQ(shown_next_step(section.path(), true), "Ask the bank.");
+  section.write("_progress.md", "\xff");
+  EXPECT_EQ(shown_next_step(section.path(), true), "");
+}
+
 TEST(ImmediateNextStep, TellsAMissingTrackerFromABrokenOne) {
   const Folder section;
   EXPECT_EQ(immediate_next_step(section.path()), "");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
@@ -190,6 +191,8 @@ TaskTypeChange write_task_types(const fs::path& hub, const Names& names) {
   if (types.empty()) {
     throw TypeVocabError(409, "at least one task type must remain — the default cannot be deleted");
   }
+  // A file that cannot be read is no fault of the list.
+  if (const fs::path file = hub / config::CONFIG_FILENAME; tarnvel::exists(file)) read_text(file);
   return {with_config(config::edit_config, hub, types), types, {}};
 }
 

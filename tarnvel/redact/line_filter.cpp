@@ -11,7 +11,7 @@ namespace tarnvel::redact {
 namespace {
 
 /// Whether the line begins as the runner's own steps do: with a symbol beyond ASCII.
-bool is_step(std::string_view line) {
+bool _is_step(std::string_view line) {
   std::size_t at = 0;
   const auto c = static_cast<UChar32>(line.empty() ? 0 : next_char(line, at));
   // Bytes that are no UTF-8 read as U+FFFD, which is a symbol.
@@ -81,7 +81,7 @@ std::optional<std::string> LineFilter::feed(std::string_view line) {
   if (line.find('\n') != NONE || line.find('\r') != NONE) return counted(strip_code(line));
 
   if (!fence_.empty()) {
-    const bool step = is_step(line);
+    const bool step = _is_step(line);
     if (step || closes(line, fence_)) fence_.clear();
     if (!step) return std::nullopt;
   }

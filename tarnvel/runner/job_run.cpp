@@ -50,9 +50,10 @@ class Watchdog {
     } while (!dismissed_.wait(around_.beat));
   }
 
-  std::string find_reason() const {
+  std::string find_reason() {
     if (around_.stop.is_set()) return PROCESS_ENDS;
-    if (limit_ > 0 && mono_now() - started_ > limit_) return "stopped after " + short_number(limit_) + " s";
+    worked_ += waking_seconds(seen_);
+    if (limit_ > 0 && worked_ > limit_) return "stopped after " + short_number(limit_) + " s";
     return takes_kill_flag() ? "stopped on the runner's machine" : "";
   }
 
@@ -73,7 +74,7 @@ class Watchdog {
   const double limit_;
   const Surroundings& around_;
   const fs::path flag_ = _kill_flag();
-  const double started_ = mono_now();
+  double seen_ = mono_now(), worked_ = 0;
   const fs::file_time_type started_on_disk_ = fs::file_time_type::clock::now();
   std::string reason_;  // no longer written once `barked_` is set
   Event barked_, dismissed_;

@@ -55,7 +55,7 @@ bool is_part_name(std::string_view name, std::string_view layer) {
   return match && group_text(name, *match, 1) == layer;
 }
 
-std::string shell_with_banner(const fs::path& folder) {
+std::string _shell_with_banner(const fs::path& folder) {
   const std::string shell = read_text(folder / "shell.html");
   const std::size_t end = shell.find('\n');
   if (shell.substr(0, end) != DOCTYPE) throw ValueError("shell.html must open with " + std::string(DOCTYPE));
@@ -82,7 +82,7 @@ std::string layer_block(std::string_view layer, const fs::path& folder) {
 
 bool holds(const fs::path& file, std::string_view text) { return is_file(file) && read_text(file) == text; }
 
-std::string first_diff(std::string_view page, std::string_view assembly) {
+std::string _first_diff(std::string_view page, std::string_view assembly) {
   const std::vector<std::string_view> found = lines_lf(page), wanted = lines_lf(assembly);
   std::string_view part = "the shell";
   for (std::size_t i = 0; i < wanted.size(); ++i) {
@@ -170,7 +170,7 @@ std::vector<fs::path> parts_of(std::string_view layer, const fs::path& folder) {
 }
 
 std::string assemble(const fs::path& folder) {
-  std::string text = shell_with_banner(folder);
+  std::string text = _shell_with_banner(folder);
   for (const std::string_view layer : LAYERS) {
     const std::string line = slot_line(layer);
     const std::size_t at = text.find(line);
@@ -187,7 +187,7 @@ std::string check(const fs::path& folder, const fs::path& page) {
   const std::string assembly = assemble(folder);
   const std::string text = is_file(page) ? read_text(page) : "";
   if (text == assembly) return "";
-  return "board.html is stale — " + first_diff(text, assembly) + "; run `" + BUILD_BOARD_COMMAND + "`";
+  return "board.html is stale — " + _first_diff(text, assembly) + "; run `" + BUILD_BOARD_COMMAND + "`";
 }
 
 bool write_if_changed(const fs::path& folder, const fs::path& page) {
@@ -220,7 +220,7 @@ bool ensure_fresh(const fs::path& folder, const fs::path& page, const Reporter& 
 }
 
 Parts split(std::string_view text, const fs::path& folder) {
-  const std::string shell_text = shell_with_banner(folder);
+  const std::string shell_text = _shell_with_banner(folder);
   const auto [head, slots] = cut_at_slots(shell_text);
   if (!text.starts_with(head)) refuse_changed_shell("the head segment");
   if (!text.ends_with(slots.back().behind)) refuse_changed_shell("the closing segment");

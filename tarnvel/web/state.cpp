@@ -73,15 +73,6 @@ List card_types_json(const Config& cfg) {
   return types;
 }
 
-std::string next_step(const fs::path& section_dir, bool has_cards) {
-  try {
-    std::string step = trackers::immediate_next_step(section_dir);
-    return has_cards && step == trackers::FIRST_STEP ? "" : step;
-  } catch (const Error&) {
-    return "";  // the cards are worth showing without it
-  }
-}
-
 /// The JSON of an object with the entries `before`, a list whose items are JSON already, and the entries
 /// `after`.
 std::string around_list(const Map& before, std::string_view key, const std::vector<std::string>& items,
@@ -98,12 +89,13 @@ std::string section_json(const Config& cfg, const cards::SectionCards& section,
                          const std::vector<std::string>& shown) {
   std::vector<const cards::CardRecord*> counted;
   for (const cards::CardRecord& card : section.cards) counted.push_back(&card);
-  return around_list({{"name", section.section},
-                      {"title", cfg.section_title_or_name(section.section)},
-                      {"next", next_step(cfg.cards / section.section, !section.cards.empty())}},
-                     "cards", shown,
-                     {{"tree", to_json(hierarchy::build_section(cfg, section.section, section.cards))},
-                      {"stats", to_json(schedule::stats_of(counted))}});
+  return around_list(
+      {{"name", section.section},
+       {"title", cfg.section_title_or_name(section.section)},
+       {"next", trackers::shown_next_step(cfg.cards / section.section, !section.cards.empty())}},
+      "cards", shown,
+      {{"tree", to_json(hierarchy::build_section(cfg, section.section, section.cards))},
+       {"stats", to_json(schedule::stats_of(counted))}});
 }
 
 std::vector<std::string> sections_json(const Config& cfg, cards::Sections sections) {

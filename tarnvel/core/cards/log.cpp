@@ -160,10 +160,10 @@ const Announcement* first_of(const LogLine& line, const std::vector<std::string>
 /// Whether the line tells of a move to a status of the stage. What the system wrote, "→ **To Test** by" or
 /// "status=To Test", holds the name of that day, which is an alias since the status was renamed.
 bool leads_to(const LogLine& line, const std::vector<std::string>& names,
-              const std::vector<std::string>& with_aliases) {
+              const std::vector<std::string>& names_ever) {
   return std::ranges::any_of(line.announcements, [&](const Announcement& place) {
     const char before = line.text[place.name - 1];
-    return is_named(line, place, before == '*' || before == '=' ? with_aliases : names);
+    return is_named(line, place, before == '*' || before == '=' ? names_ever : names);
   });
 }
 
@@ -182,6 +182,8 @@ StatusNames::StatusNames(const Config& cfg) {
       if (stage == "totest") add_name(review, entry.name);
       if (stage == "done") add_name(closed, entry.name);
     }
+    if (stage == "totest") review_ever = cfg.statuses.empty() ? review : by_stage[i];
+    if (stage == "done") closed_ever = cfg.statuses.empty() ? closed : by_stage[i];
   }
 }
 
@@ -239,14 +241,11 @@ std::vector<Flip> flip_history(const StatusNames& names, const std::vector<LogLi
 std::optional<Date> finish_date(const StatusNames& names, const std::vector<LogLine>& log,
                                 std::string_view bucket) {
   if (bucket != "done" && bucket != "totest") return std::nullopt;
-  const auto of_stage = [&](std::string_view stage) -> const std::vector<std::string>& {
-    return names.by_stage[std::ranges::find(config::BUCKETS, stage) - config::BUCKETS.begin()];
-  };
   std::optional<Date> review, closed, last;
   for (const LogLine& line : log) {
     if (!line.upkeep) last = line.day;
-    if (leads_to(line, names.review, of_stage("totest"))) review = line.day;
-    if (leads_to(line, names.closed, of_stage("done"))) closed = line.day;
+    if (leads_to(line, names.review, names.review_ever)) review = line.day;
+    if (leads_to(line, names.closed, names.closed_ever)) closed = line.day;
   }
   return review ? review : closed ? closed : last;
 }

@@ -23,6 +23,8 @@ struct StatusNames {
   std::array<std::vector<std::string>, config::BUCKETS.size()> by_stage;
   /// Names alone, of the stages "totest" and "done".
   std::vector<std::string> review, closed;
+  /// With the names that these had before: a hub with statuses of its own keeps them as aliases.
+  std::vector<std::string> review_ever, closed_ever;
 };
 
 /// A list item that begins with a date.

@@ -128,7 +128,8 @@ bool change_file(const fs::path& hub, const std::function<std::string(const std:
   const std::lock_guard lock(config_lock(hub));
   const fs::path root = resolve(hub);
   const std::string file = path_text(root / CONFIG_FILENAME);
-  const std::string old = read_file(file);
+  const bool is_new = !tarnvel::exists(file);
+  const std::string old = is_new ? "" : read_file(file);
   const std::string text = well_formed(change(old));
   if (text == old) return false;
   try {
@@ -136,7 +137,11 @@ bool change_file(const fs::path& hub, const std::function<std::string(const std:
     if (write) write_text(file, text);
   } catch (const std::exception& error) {
     // A file that had to be written in place may be torn.
-    if (read_bytes(file) != old) write_text(file, old);
+    if (is_new) {
+      remove_file(file);
+    } else if (read_bytes(file) != old) {
+      write_text(file, old);
+    }
     throw ConfigError(std::string("save failed — previous configuration restored (") + error.what() + ")");
   }
   return true;

@@ -66,7 +66,7 @@ void write_reading(const Config& cfg, const fs::path& card, const Value& reading
 
 std::vector<std::string> make_stories(const Config& cfg, const CardRecord& node, const List& stories,
                                       const std::string& actor) {
-  nodes::Keys free_keys(cfg, nodes::taken_keys(cfg));
+  nodes::Keys free_keys(cfg, nodes::_taken(cfg));
   std::vector<std::string> keys;
   std::set<std::string> titles;
   for (const Value& story : stories) {

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 
 #include "tarnvel/base/json.h"
@@ -8,9 +9,9 @@
 namespace tarnvel::live_status {
 namespace {
 
-constexpr std::string_view WRITING = "✍️ ", THINKING = "🤔 ";
+constexpr std::string_view WRITING = LIVE_PREFIXES[0], THINKING = LIVE_PREFIXES[1];
 constexpr std::array<std::string_view, 4> WRITE_TOOLS = {"Write", "Edit", "MultiEdit", "NotebookEdit"};
-constexpr std::string_view HEADING_TOOL = "Write";
+constexpr std::array<std::string_view, 1> HEADING_TOOLS = {"Write"};
 constexpr std::size_t HEAD_KEEP = 2000, LINE_KEEP = 300, HEADING_KEEP = 80;
 
 /// With `\s` and `\S` in the sense of `is_space`.
@@ -51,7 +52,10 @@ std::optional<std::string> heading_of(std::string_view line) {
 
 }  // namespace
 
-bool is_live(std::string_view line) { return line.starts_with(WRITING) || line.starts_with(THINKING); }
+bool is_live(std::string_view line) {
+  return std::ranges::any_of(LIVE_PREFIXES,
+                             [&](std::string_view prefix) { return line.starts_with(prefix); });
+}
 
 std::string fmt_size(std::size_t bytes) {
   return bytes < 1024 ? std::to_string(bytes) + " B" : fixed(static_cast<double>(bytes) / 1024, 1) + " KB";
@@ -103,7 +107,7 @@ void Block::feed(std::string_view piece) {
   size_ += streamed_size(piece);
   if (block_ != "tool_use" || !contains(WRITE_TOOLS, tool_)) return;
   if (name_.empty()) find_name(piece);
-  if (tool_ != HEADING_TOOL) return;
+  if (!contains(HEADING_TOOLS, tool_)) return;
   for (std::size_t pos = 0; pos < piece.size();) {
     const std::size_t start = pos;
     next_char(piece, pos);

@@ -73,11 +73,11 @@ std::optional<std::string> accepted(std::string_view fm, const std::string& key,
     const bool any = !options.valid_statuses || options.valid_statuses->empty();
     ok = (any || allows(options.valid_statuses, value)) && allows(options.allowed_next, value);
   } else if (key == "priority") {
-    ok = take(options.valid_priorities, value);
+    ok = take(options.valid_priorities.value_or(std::vector<std::string>()), value);
   } else if (key == "issueType") {
     ok = take(options.valid_task_types, value);
   } else if (key == "changeClass") {
-    ok = take(options.valid_change_kinds, value);
+    ok = take(options.valid_change_kinds.value_or(change_class::kinds_of()), value);
   } else if (key == "userFacing") {
     value = change_class::valid_user_facing(value);
     ok = truthy(value);
@@ -183,8 +183,8 @@ EditOptions vocabularies(const config::Config& cfg, const cards::CardRecord& car
                       .review_statuses = config::_names_of(config::_stage_of(table, "totest")),
                       .closed_statuses = config::_names_of(config::_stage_of(table, "done")),
                       .valid_priorities = cfg.priorities,
-                      .valid_change_kinds = change_class::kinds_of(&cfg),
-                      .listed_labels = cfg.labels};
+                      .listed_labels = cfg.labels,
+                      .valid_change_kinds = change_class::kinds_of(&cfg)};
   if (!cfg.statuses.empty() || cfg.type_tables.contains(card.type))
     options.valid_statuses = config::_names_of(table);
   if (!cfg.task_types.empty()) options.valid_task_types = cfg.task_types;

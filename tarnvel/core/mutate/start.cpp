@@ -79,8 +79,9 @@ CardStartResult start_card(const config::Config& cfg, std::string_view key, std:
 
   const std::string log =
       (active.empty() ? "taken by " : "→ **" + active + "** by ") + claimant + " (" + result.reason + ")";
-  const auto edit = edit_card(card.path, {{"status", result.status}, {"assignee", claimant}},
-                              {.log = log, .today = today, .reopens = card.bucket == "done"});
+  const auto edit =
+      edit_card(card.path, {{"status", result.status}, {"assignee", claimant}},
+                {.log = log, .today = today, .reopens = card.bucket == "done" && !active.empty()});
   if (!edit.rejected.empty()) {
     throw ValueError(card.key + ": the edit was rejected (" + join(edit.rejected, ", ") + ")");
   }

@@ -178,7 +178,7 @@ std::vector<fs::path> breakdown(const Config& cfg, std::string_view node_key, co
     }
   }
 
-  const std::set<std::string> taken = taken_keys(cfg);
+  const std::set<std::string> taken = _taken(cfg);
   std::map<std::string, std::string> key_of;  // by folded title or key
   for (const std::string& key : taken) key_of[folded(key)] = key;
   Keys free_keys(cfg, taken);

@@ -156,7 +156,7 @@ TEST_F(Nodes, awkward_titles_are_read_as_they_were_given) {
                                            "2025-01-01",
                                            std::string(300, 'x')};
   for (const std::string& title : titles) {
-    const std::string key = next_key(cfg, "", taken_keys(cfg));
+    const std::string key = next_key(cfg, "", _taken(cfg));
     new_node(cfg, "story", key, "web", title, ANA);
     const auto below = breakdown(cfg, key, {Map{{"title", title}, {"summary", title}}}, ANA);
     for (const std::string& made : {key, upper(below[0].stem().string())}) {
@@ -337,7 +337,7 @@ TEST_F(Nodes, a_deleted_node_leaves_its_cards) {
 }
 
 TEST_F(Nodes, the_key_of_a_deleted_node_is_not_given_out_again) {
-  const auto next = [&] { return next_key(cfg, "", taken_keys(cfg)); };
+  const auto next = [&] { return next_key(cfg, "", _taken(cfg)); };
   cfg.project_code = "K";
   new_node(cfg, "epic", next(), "web", "With a file", ANA);
   store_attachments(cfg, "K-9", List{upload("plan.txt", "old")});

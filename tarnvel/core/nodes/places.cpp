@@ -156,7 +156,7 @@ void keep_taken(const Config& cfg, std::string_view key, std::string_view why, N
   made.create(*folder / ".deleted", upper(trim(key)) + " " + std::string(why) + "\n");
 }
 
-std::set<std::string> taken_keys(const Config& cfg) {
+std::set<std::string> _taken(const Config& cfg) {
   std::set<std::string> keys;
   if (!is_dir(cfg.cards)) return keys;
   for (cards::SectionCards& section : cards::collect(cfg)) {

@@ -8,8 +8,9 @@
 namespace tarnvel::replan_watch {
 namespace {
 
-/// Longer words and sentences are pasted data, which would take seconds to compare.
-constexpr std::size_t LONGEST_TYPO = 400, MOST_WORDS = 2000;  // bytes, words
+/// Longer words and sentences are pasted data, which would take seconds to compare. A paragraph without
+/// blanks, as some scripts are written, is one word.
+constexpr std::size_t LONGEST_TYPO = 5000, MOST_WORDS = 2000;  // characters, words
 
 /// For lines whose white space is blanks only.
 struct Patterns {
@@ -190,8 +191,8 @@ std::u32string characters(std::string_view word) {
 }
 
 bool similar(std::string_view a, std::string_view b) {
-  if (std::max(a.size(), b.size()) > LONGEST_TYPO) return false;
   const std::u32string x = characters(a), y = characters(b);
+  if (std::max(x.size(), y.size()) > LONGEST_TYPO) return false;
   std::size_t matching = 0;
   for (const Block& block : matching_blocks(x, y)) matching += block.size;
   return 2.0 * matching >= TYPO_WORD_RATIO * (x.size() + y.size());

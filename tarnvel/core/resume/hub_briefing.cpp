@@ -121,8 +121,6 @@ void add_waiting(const HubBriefing& ctx, Text& text) {
   const Waiting& waiting = ctx.waiting;
   text.heading("WAITING FOR YOU");
   text.item("inbox: " + std::to_string(waiting.inbox_open) + " open");
-  text.item("blockers: " + (waiting.blockers.empty() ? "none" : std::to_string(waiting.blockers.size())) +
-            " open");
   text.items(waiting.blockers);
   text.item("knowledge: " + std::to_string(waiting.pending) + " pending input(s)");
   text.item("budget: " + ctx.budget);

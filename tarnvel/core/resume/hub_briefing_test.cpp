@@ -50,7 +50,6 @@ sections: [{name: web, title: Web}, {name: api, title: API}]
 
 == WAITING FOR YOU
    inbox: 1 open
-   blockers: 1 open
    [web] - Which bank? OPEN
    knowledge: 0 pending input(s)
    budget: ok — no governed file over the cap
@@ -75,7 +74,6 @@ TEST(HubBriefingOf, an_empty_hub) {
 
 == WAITING FOR YOU
    inbox: 0 open
-   blockers: none open
    knowledge: 0 pending input(s)
    budget: ok — no governed file over the cap
 

@@ -13,7 +13,7 @@
 namespace tarnvel::resume {
 namespace {
 
-constexpr std::size_t PARA_HEAD = 200, CHANGELOG_KEEP = 3, CHANGELOG_HEAD = 300;
+constexpr std::size_t CHANGELOG_KEEP = 3, CHANGELOG_HEAD = 300;
 constexpr std::string_view STORIES = "== STORIES";
 
 /// What the briefing repeats of the summary.
@@ -23,9 +23,12 @@ void add_summary(const summary::Section& section, SectionBriefing& ctx) {
   for (const summary::Node& node : section.nodes) ctx.stories.push_back("   " + node.line);
 }
 
-NextStep read_next_step(const Blocks& tracker) {
+NextStep read_next_step(const Blocks& tracker, bool has_cards) {
   NextStep step;
-  const std::vector<std::string> paragraphs = _paragraphs(_block(tracker, "immediate next step"));
+  std::vector<std::string> paragraphs = _paragraphs(_block(tracker, "immediate next step"));
+  // The section's cards have overtaken it.
+  if (has_cards && !paragraphs.empty() && collapse(paragraphs.front()) == trackers::FIRST_STEP)
+    paragraphs.erase(paragraphs.begin());
   if (paragraphs.empty()) return step;
   step.first = paragraphs.front();
   for (auto paragraph = paragraphs.begin() + 1; paragraph != paragraphs.end(); ++paragraph) {
@@ -81,14 +84,15 @@ SectionBriefing resume_context(const Config& cfg, std::string_view section) {
   SectionBriefing ctx;
   ctx.section = playbooks::section_folder(cfg, section);
   const cards::Sections sections = cards::collect(cfg);
+  const bool has_cards = std::ranges::any_of(sections, [&](const cards::SectionCards& one) {
+    return one.section == ctx.section && !one.cards.empty();
+  });
   add_summary(summary::section_state(cfg, sections, schedule::key_buckets(sections), ctx.section), ctx);
 
   const fs::path path = tracker_path(cfg, ctx.section);
   const std::string tracker = repository::is_page(path) ? read_text(path, {.keep_cr = true}) : "";
   const Blocks blocks = _tracker_blocks(tracker);
-  ctx.next_step = read_next_step(blocks);
-  // The summary has left out what the section's cards have overtaken.
-  if (ctx.next.empty() && collapse(ctx.next_step.first) == trackers::FIRST_STEP) ctx.next_step = {};
+  ctx.next_step = read_next_step(blocks, has_cards);
   ctx.blockers = open_blockers(blocks);
   ctx.changelog = read_changelog(tracker);
   Budget budget = read_budget(cfg);

@@ -44,6 +44,9 @@ std::pair<std::vector<std::string>, int> _all_blockers(const Config& cfg);
 
 // ---- The summary
 
+/// What is kept of a later paragraph of a tracker's next step, and of a section's next step.
+inline constexpr std::size_t PARA_HEAD = 200, NEXT_HEAD = PARA_HEAD;
+
 /// The lines of the schedule, and the sections.
 std::pair<std::vector<std::string>, std::vector<SectionRow>> _sections_block(
     const Config& cfg, const cards::Sections& sections, const schedule::KeyBuckets& key_bucket);

@@ -16,7 +16,7 @@ SectionRow row_of(const summary::Section& section) {
   SectionRow row = {.name = section.name,
                     .title = section.title,
                     .header = section.header,
-                    .next = section.next,
+                    .next = summary::shortened(section.next, NEXT_HEAD),
                     .in_progress = section.in_progress(),
                     .attention = {},
                     .startable = {}};

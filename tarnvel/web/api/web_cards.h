@@ -22,11 +22,12 @@ class CardsAPI : public virtual server::HandlerHost {
   void _integration(const fs::path& hub);
 
   /// Starts a turn, queues it in the inbox when there is no agent, or with `reset` forgets the hub's chats.
-  void _chat_turn(const fs::path& hub, const Map& req, const std::string& guid);
+  void _chat_turn(const fs::path& hub, const Map& req, const std::string& guid = "");
   void _chat_stop(const fs::path& hub, const std::string& chat_id);
   void _chat_steer(const fs::path& hub, const std::string& chat_id, const Map& req);
   /// The answer to a question that has expired becomes a new turn.
-  void _chat_answer(const fs::path& hub, const std::string& chat_id, const Map& req, const std::string& guid);
+  void _chat_answer(const fs::path& hub, const std::string& chat_id, const Map& req,
+                    const std::string& guid = "");
 
   // These mean the first card that has exactly this key. The writers hold the hub's lock from the look-up to
   // the write.

@@ -50,6 +50,8 @@ void _unstore(const Config& cfg, const Paths& rels) {
   }
 }
 
+std::string _rel(const Config& cfg, const fs::path& path) { return shown_path(path, cfg.root); }
+
 /// The key may be that of a node deleted a moment ago, whose words a running job's guard would put back.
 void note_request(const fs::path& card) {
   const auto section = request::request_section(read_text(card));
@@ -63,7 +65,7 @@ Map make_node(const Config& cfg, const Map& req, const nodes::Author& author, bo
   const std::string section = field_text(req.get("section")), parent = field_text(req.get("parent"));
   std::string key = key_of(req.get("key"));
   std::optional<std::set<std::string>> keys;
-  if (key.empty() && !title.empty()) key = nodes::next_key(cfg, title, keys.emplace(nodes::taken_keys(cfg)));
+  if (key.empty() && !title.empty()) key = nodes::next_key(cfg, title, keys.emplace(nodes::_taken(cfg)));
   const std::set<std::string>* taken = keys ? &*keys : nullptr;  // spares a second reading of all cards
 
   Paths stored;
@@ -78,7 +80,7 @@ Map make_node(const Config& cfg, const Map& req, const nodes::Author& author, bo
             ? nodes::promote(cfg, section, field_text(req.get("folder")), type, key, title, author, request)
             : nodes::new_node(cfg, type, key, section, title, author, parent, request, taken);
     note_request(card);
-    return {{"key", key}, {"path", shown_path(card, cfg.root)}, {"attachments", stored}};
+    return {{"key", key}, {"path", _rel(cfg, card)}, {"attachments", stored}};
   } catch (...) {
     _unstore(cfg, stored);
     throw;
@@ -113,7 +115,7 @@ Map add_to_section(const Config& cfg, const std::string& name, const List& entri
   }
   std::vector<LooseCard> cards;
   for (const Value& entry : entries) cards.emplace_back(cfg, entry);
-  nodes::Keys keys(cfg, nodes::taken_keys(cfg));
+  nodes::Keys keys(cfg, nodes::_taken(cfg));
   List created;
   for (LooseCard& card : cards) {
     card.options.card_dir_override = cfg.cards / section;

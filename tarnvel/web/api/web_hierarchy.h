@@ -15,7 +15,7 @@ inline constexpr std::array<std::string_view, 9> ACTIONS = {
 
 class HierarchyAPI : public virtual server::HandlerHost {
  public:
-  void _hierarchy_get(const fs::path& hub, const std::string& guid);
+  void _hierarchy_get(const fs::path& hub, const std::string& guid = "");
   /// Carries out one of `ACTIONS`. "scope-replan" starts an agent, and is answered by `_breakdown_post`.
   void _hierarchy_post(const fs::path& hub, const std::string& guid, const Map& req);
 };

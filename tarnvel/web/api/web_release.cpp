@@ -140,11 +140,13 @@ void answer(server::HandlerHost& host, const fs::path& hub, const std::function<
 
 void publish(server::HandlerHost& host, const fs::path& hub, const std::string& tag, const Map& req,
              decltype(release_publish_rows)* publish_rows) {
-  answer(host, hub, [&](const Config& cfg) {
-    Map result = publish_rows(cfg, tag, req, server::actor_of(req), true);
-    if (truthy(result.get("published"))) jobs::_rebuild_async(hub);
-    return result;
-  });
+  answer(host, hub,
+         [&](const Config& cfg) { return publish_rows(cfg, tag, req, server::actor_of(req), true, true); });
+}
+
+Map with_new_pages(const Config& cfg, Map published) {
+  if (truthy(published.get("published"))) jobs::_rebuild_async(cfg.root);
+  return published;
 }
 
 /// The id of the job that writes the prepared draft.
@@ -242,13 +244,15 @@ Map release_list(const Config& cfg, const std::optional<List>& share) {
 }
 
 Map release_publish_rows(const Config& cfg, std::string_view tag, const Map& req, const std::string& actor,
-                         bool push) {
-  return release::publish_rows(cfg, tag, {actor, push, _d(req.get("deploy_date"), "deploy_date")});
+                         bool push, bool build) {
+  Map result = release::publish_rows(cfg, tag, {actor, push, _d(req.get("deploy_date"), "deploy_date")});
+  return build ? with_new_pages(cfg, std::move(result)) : result;
 }
 
 Map release_guide_publish_rows(const Config& cfg, std::string_view tag, const Map&, const std::string& actor,
-                               bool push) {
-  return guide::publish_rows(cfg, release::valid_tag(tag), {actor, push});
+                               bool push, bool build) {
+  Map result = guide::publish_rows(cfg, release::valid_tag(tag), {actor, push});
+  return build ? with_new_pages(cfg, std::move(result)) : result;
 }
 
 void ReleaseAPI::_release_list(const fs::path& hub) {

@@ -34,10 +34,13 @@ Map release_write_prepare(const Config& cfg, std::string_view tag, const Map& re
 /// {`ok`, `rows`, `count`, `hosted`}. `share` tells what is shared: mappings {`path`, `revoked_at`, `views`,
 /// `id`}.
 Map release_list(const Config& cfg, const std::optional<List>& share = {});
+/// Publishes the release note; with `build` the hub's pages are made anew in the background where that
+/// changed something.
 Map release_publish_rows(const Config& cfg, std::string_view tag, const Map& req, const std::string& actor,
-                         bool push = true);
+                         bool push = true, bool build = true);
+/// The same for the user guide.
 Map release_guide_publish_rows(const Config& cfg, std::string_view tag, const Map& req,
-                               const std::string& actor, bool push = true);
+                               const std::string& actor, bool push = true, bool build = true);
 
 class ReleaseAPI : public virtual server::HandlerHost {
  public:

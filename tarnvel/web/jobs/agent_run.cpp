@@ -32,25 +32,33 @@ constexpr std::size_t TOOL_LINE_CHARS = 120;
 /// Far beyond any honest run; a chat keeps all that it is shown.
 constexpr std::size_t SHOWN_MAX_BYTES = 32 << 20, SHOWN_MAX_EVENTS = 50'000;
 
-/// The seconds that a run has worked: it stands still while a question is open.
+/// The seconds that a run has worked: it stands still while a question is open and while the machine sleeps.
 class WorkClock : public questions::Clock {
  public:
   double now() {
     const std::lock_guard lock(mutex_);
-    return (holds_ > 0 ? held_at_ : mono_now()) - zero_;
+    return count();
   }
   void hold() override {
     const std::lock_guard lock(mutex_);
-    if (holds_++ == 0) held_at_ = mono_now();
+    count();
+    ++holds_;
   }
   void release() override {
     const std::lock_guard lock(mutex_);
-    if (--holds_ == 0) zero_ += mono_now() - held_at_;
+    count();
+    --holds_;
   }
 
  private:
+  double count() {
+    const double passed = waking_seconds(seen_);
+    if (holds_ == 0) worked_ += passed;
+    return worked_;
+  }
+
   std::mutex mutex_;
-  double zero_ = mono_now(), held_at_ = 0;
+  double seen_ = mono_now(), worked_ = 0;
   int holds_ = 0;
 };
 

@@ -67,6 +67,17 @@ Map read_body(HttpExchange& exchange, const Route& route, const Request& request
   return checked_body(std::move(body));
 }
 
+/// These replies tell themselves which field of the request was refused.
+constexpr std::array<std::string_view, 4> TELL_FIELD = {"hierarchy", "rules", "workflow", "card/*/files"};
+
+/// The others have it beside them, for the page.
+Headers take_field(std::string_view pattern, Value& payload) {
+  if (contains(TELL_FIELD, pattern) || payload.get("ok") != false || !payload.map().has("field")) return {};
+  const std::string field = payload.get("field").text();
+  payload.make_map().erase("field");
+  return {{"X-Tarnvel-Field", percent_encode(field)}};
+}
+
 void send(HttpExchange& exchange, Content content) {
   Headers headers = {{"Content-Type", content.type},
                      {"Content-Length", std::to_string(content.bytes.size())},
@@ -84,16 +95,20 @@ void serve(HttpExchange& exchange, int port) {
   Request request;
   request.method = exchange.method();
   request.path = target.substr(0, mark);
+  std::string_view pattern;
   answer(request, [&] {
     check_sender(exchange, request, port);
     const Route& route = find_route(request);
+    if (!request.hub.empty()) pattern = route.pattern;
     if (mark != target.npos) request.query = parse_query(target.substr(mark + 1));
     if (request.method == "POST") request.req = read_body(exchange, route, request);
     route.handler(request);
   });
   if (!request.reply) return send(exchange, std::move(*request.content));
+  auto& [status, payload] = *request.reply;
+  Headers headers = pattern.empty() ? Headers() : take_field(pattern, payload);
   send(exchange,
-       {.type = JSON_TYPE, .bytes = json_line(request.reply->payload), .status = request.reply->status});
+       {.type = JSON_TYPE, .bytes = json_line(payload), .headers = std::move(headers), .status = status});
 }
 
 std::unique_ptr<HttpServer> listen(int port) {

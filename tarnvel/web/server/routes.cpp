@@ -22,6 +22,12 @@ void hub_page(Request& r) {
 
 void ping(Request& r) { r._json(Map{{"ok", true}, {"version", ENGINE_VERSION}, {"pid", own_pid()}}); }
 
+void docs_tree(Request& r) {
+  docs_viewer::DocsTree docs = docs_viewer::docs_tree(r.hub / "docs");
+  docs_viewer::add_titles(r.hub / "docs", docs.tree);
+  r._json(docs.to_json());
+}
+
 void docs_file(Request& r) {
   r._json(docs_viewer::docs_file(r.hub / "docs", query_value(r.query, "path")).to_json());
 }
@@ -86,7 +92,7 @@ constexpr Route HUB_ROUTES[] = {
     {"POST", "files/clean", [](Request& r) { r._files_clean(r.hub, r.req); }},
     {"GET", "browse", [](Request& r) { r._browse(r.hub, r.query); }},
     {"GET", "file", stored_file},
-    {"GET", "docs", [](Request& r) { r._json(docs_viewer::docs_tree(r.hub / "docs").to_json()); }},
+    {"GET", "docs", docs_tree},
     {"GET", "docs/file", docs_file},
 
     // The chat

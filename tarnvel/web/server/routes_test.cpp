@@ -62,8 +62,9 @@ TEST_F(Routes, all_answer_a_request_that_says_nothing) {
 
 TEST_F(Routes, include_every_door) {
   for (const door_rules::Door& door : door_rules::DOOR_TYPES) {
+    const std::string pattern = replace_all(door.pattern, "[^/]+", "*");
     EXPECT_TRUE(std::ranges::any_of(hub_routes(), [&](const Route& route) {
-      return route.method == "POST" && route.pattern == door.pattern;
+      return route.method == "POST" && route.pattern == pattern;
     })) << door.pattern;
   }
 }

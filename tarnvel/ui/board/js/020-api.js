@@ -49,6 +49,8 @@ async function request(path, body) {
   } catch {
     // Its status has to do.
   }
+  const field = response.headers.get('X-Tarnvel-Field');
+  if (field) reply.field = decodeURIComponent(field);
   throw new Refusal(
     reply.error || `The server answered with status ${response.status}.`,
     reply,
