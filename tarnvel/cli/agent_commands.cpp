@@ -7,6 +7,7 @@
 #include "tarnvel/cli/families.h"
 #include "tarnvel/cli/tool_guard.h"
 #include "tarnvel/core/hubs.h"
+#include "tarnvel/core/prompt_parts.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/scaffold.h"
 
@@ -59,7 +60,8 @@ int playbook(const Call& call) {
     throw UsageError("unknown role '" + call.word(0) + "' — there are " + join(playbooks::role_ids(), ", "));
   }
   refuse_work_tree(cfg.root);
-  std::cout << playbooks::render_playbook(cfg, *skill) << playbooks::on_this_machine(cfg, *skill);
+  std::cout << playbooks::render_playbook(cfg, *skill) << prompt_parts::business(cfg)
+            << playbooks::on_this_machine(cfg, *skill);
   return 0;
 }
 

@@ -52,6 +52,11 @@ TEST_F(AgentCommands, procedures_are_printed) {
               HasSubstr("\nreview-card\n    Use when the user invokes /review-card-shop"));
 }
 
+TEST_F(AgentCommands, procedures_end_with_what_the_hubs_maker_was_asked_for) {
+  hub.write("tarnvel.yml", "project: {id: shop, name: Shop}\nbusiness: {market: Lisbon}\n");
+  EXPECT_THAT(run({"playbook", "progress"}), HasSubstr("\n- Market: Lisbon\n"));
+}
+
 TEST_F(AgentCommands, procedures_are_found_from_around_the_hub_and_not_followed_in_a_copy) {
   const testing::Folder around;
   around.write("hub/tarnvel.yml", "project: {id: web, name: Web}\n");
