@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <iostream>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -15,15 +17,21 @@ int run(const std::vector<std::string>& words) {
     std::cerr << "usage: tools/build_board [--split]\n";
     return 2;
   }
-  const fs::path ui = fs::path(words[0]) / "tarnvel/ui", parts = ui / "board", page = ui / "board.html";
-  if (splits) {
-    for (const std::string& change : board_assembler::write_split(read_text(page), parts)) {
+  const fs::path ui = fs::path(words[0]) / "tarnvel/ui", parts = ui / "board";
+  // The runner's page shares parts with the board: its folder links to them. So only a page that was edited
+  // may be cut.
+  std::vector<std::string> pages = {"board", "runner"}, edited;
+  std::ranges::copy_if(pages, std::back_inserter(edited), [&](const std::string& name) {
+    return splits && !board_assembler::check(ui / name, ui / (name + ".html")).empty();
+  });
+  for (const std::string& name : edited) {
+    for (const std::string& change :
+         board_assembler::write_split(read_text(ui / (name + ".html")), ui / name)) {
       std::cout << change << "\n";
     }
   }
-  // The runner's page shares parts with the board: its folder links to them.
-  for (const char* name : {"board", "runner"}) {
-    const std::string file = std::string(name) + ".html";
+  for (const std::string& name : pages) {
+    const std::string file = name + ".html";
     const bool wrote = board_assembler::write_if_changed(ui / name, ui / file);
     std::cout << file + (wrote ? " rebuilt\n" : " is up to date\n");
   }
