@@ -74,15 +74,19 @@ struct BreakdownWishes {
 /// Proposes the technical cards that deliver a node; returns the proposal as `breakdown` does.
 Map propose_breakdown(const fs::path& hub, const std::string& key, const BreakdownWishes& wishes,
                       const std::string& actor, const AgentCall& call);
-/// The hub's one proposed breakdown: {`status` "proposed", "applied" or "discarded", `at`, `by`, `key`,
-/// `cards`, `note`}; empty without one.
-Map breakdown(const fs::path& hub);
+/// The nodes for which cards are proposed that nobody has decided about, the oldest proposal first.
+std::vector<std::string> proposed_nodes(const fs::path& hub);
+
+// Each node has a proposal of its own. Without a `key` these mean the oldest one that nobody has decided
+// about.
+
+/// {`status` "proposed", "applied" or "discarded", `at`, `by`, `key`, `cards`, `note`}; empty without one.
+Map breakdown(const fs::path& hub, std::string_view key = "");
 /// Makes the proposed cards, all or none: {`status`, `story`, `created`}. `cards`: null for all, a list of
-/// positions in the proposal (from 0), or the cards as a person edited them. With a `key`, the proposal must
-/// be that node's: another may have taken its place since the person read it.
+/// positions in the proposal (from 0), or the cards as a person edited them.
 Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor,
                     std::string_view key = "");
-/// {`status` "discarded"}, or "none" when nothing is proposed; with a `key`, for that node.
+/// {`status` "discarded"}, or "none" when nothing is proposed.
 Map discard_breakdown(const fs::path& hub, const std::string& actor, std::string_view key = "");
 
 /// Asks which of the record's planned cards that still exist the change makes outdated. Writes nothing.

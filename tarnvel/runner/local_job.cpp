@@ -136,7 +136,9 @@ std::string LocalJob::summary_of(const Value& view) const {
     return counted(cards, "card") + " in " + counted(sections.size(), "section") + " proposed";
   }
   if (view.get("kind").text() == "breakdown") {
-    const Value proposal = server::dispatch("GET", hub_ + "breakdown", {}, {}).payload.get("proposal");
+    const Value proposal =
+        server::dispatch("GET", hub_ + "breakdown", {{"key", {view.get("key").text()}}}, {})
+            .payload.get("proposal");
     return counted(proposal.get("cards").list().size(), "card") + " proposed";
   }
   const std::size_t created = view.get("created").list().size();

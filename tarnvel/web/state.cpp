@@ -12,6 +12,7 @@
 #include "tarnvel/core/card_history.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/change_class.h"
+#include "tarnvel/core/discovery.h"
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/identity.h"
@@ -234,6 +235,7 @@ std::string board_json(const Config& cfg) {
                       {"warnings", std::move(warnings)},
                       {"unshared", git->unshared ? git->unshared->to_json() : Value()},
                       {"repos", repos},
+                      {"proposed", discovery::proposed_nodes(cfg.root)},
                       {"recent", recent}});
 }
 

@@ -29,9 +29,9 @@ Value _card_json(const config::Config& cfg, const cards::CardRecord& card);
 /// that are not known yet are asked for in the background.
 Value engines_json();
 
-/// The whole first load of the board: the hub's settings, every card without its body, and what has become of
-/// cards since yesterday. As JSON text,
-/// which for a large hub takes a fraction of the time and memory of a `Value`.
+/// The whole first load of the board: the hub's settings, every card without its body, the nodes with
+/// `proposed` cards, and what has become of cards since yesterday. As JSON text, which for a large hub takes
+/// a fraction of the time and memory of a `Value`.
 std::string board_json(const config::Config& cfg);
 
 }  // namespace tarnvel::state

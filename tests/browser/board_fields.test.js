@@ -61,10 +61,10 @@ journey(
     await page.locator('#set-spentHours').fill('2.5');
     await board.sees('This is not a whole date.', board.panel);
     await page.locator('#set-estimateHours').fill('-4');
-    await page.locator('#set-spentHours').focus();
+    await page.locator('#set-spentHours').fill('3.5');
     await board.sees('At least 0.', board.panel);
     await page.goBack();
-    await until('the hours', () => /spentHours: 2.5/.test(board.card('TS-14')));
+    await until('the hours', () => /spentHours: 3.5/.test(board.card('TS-14')));
     assert.match(board.card('TS-14'), /deadline: "?2031-05-06/);
     assert.match(board.card('TS-14'), /estimateHours: 3/);
   },

@@ -42,7 +42,7 @@ journey('what was typed outlives a broken configuration, and its card', {}, asyn
   await page.locator('#set-labels').click();
   fs.rmSync(path.join(board.hub, board.cardFile('TS-14')));
   await board.sees('There is no card TS-14');
-  await board.sees('An hour of thinking', board.panel);
+  assert.equal(await editor.inputValue(), 'An hour of thinking');
   await board.inspect('card gone');
   page.complaints = page.complaints.filter((text) => !/status of (404|500)/.test(text));
 });

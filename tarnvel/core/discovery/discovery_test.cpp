@@ -273,8 +273,7 @@ TEST_F(Discovery, ABreakdownIsProposedRevisedAndAppliedOnce) {
   propose_breakdown(hub, "SH-1", {.feedback = "smaller"}, "bo",
                     says(R"({"cards": [{"title": "A"}, {"title": "B"}, {"title": "C", "depends": ["A"]}]})"));
   EXPECT_THAT(asked.prompt, AllOf(HasSubstr("\"Everything\""), HasSubstr("smaller")));
-  EXPECT_EQ(error_of([&] { apply_breakdown(hub, {}, "bo", "sh-7"); }),
-            "ValueError: the proposed breakdown is now that of SH-1 — propose one for SH-7 again");
+  EXPECT_EQ(error_of([&] { apply_breakdown(hub, {}, "bo", "sh-7"); }), none);
   EXPECT_EQ(discard_breakdown(hub, "bo", "SH-7").get("status"), "none");
 
   EXPECT_EQ(apply("[]"), "ValueError: choose at least one card");
@@ -287,6 +286,31 @@ TEST_F(Discovery, ABreakdownIsProposedRevisedAndAppliedOnce) {
   EXPECT_EQ(apply("null"), none);
   EXPECT_EQ(error_of([&] { propose_breakdown(hub, "SH-2", {}, "bo", says("")); }),
             "ValueError: SH-2 is not a Story/Epic node");
+}
+
+TEST_F(Discovery, TwoStoriesKeepTheirProposals) {
+  const auto waiting = [&] { return join(proposed_nodes(hub), " "); };
+  const auto propose = [&](const std::string& key) {
+    propose_breakdown(hub, key, {}, "bo", says(R"({"cards": [{"title": "For )" + key + R"("}]})"));
+  };
+  // Made by an older version, and before the other one.
+  node("story", "SH-2", "Till");
+  folder.write(
+      "hub/cards/_files/.plan/breakdown.json",
+      R"({"status": "proposed", "at": "2026-01-01T00:00:00Z", "key": "SH-2", "cards": [{"title": "Old"}]})");
+  node("story", "SH-1", "Cart");
+  propose("SH-1");
+  EXPECT_EQ(waiting(), "SH-2 SH-1");
+  EXPECT_EQ(breakdown(hub).get("key"), "SH-2");
+  EXPECT_EQ(breakdown(hub, "sh-1").get("cards").list().at(0).get("title"), "For SH-1");
+
+  EXPECT_EQ(apply_breakdown(hub, {}, "bo").get("story"), "SH-2");
+  EXPECT_EQ(waiting(), "SH-1");
+  propose("SH-2");
+  fs::remove(card("SH-1").path);
+  EXPECT_EQ(breakdown(hub).get("key"), "SH-2") << "nobody can decide for a story that is gone";
+  EXPECT_EQ(discard_breakdown(hub, "bo", "SH-2").get("status"), "discarded");
+  EXPECT_TRUE(breakdown(hub).empty());
 }
 
 TEST_F(Discovery, BelowAnEpicEveryProposedCardHasAStory) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -16,7 +17,7 @@ namespace {
 
 using cards::CardRecord;
 
-constexpr std::string_view BREAKDOWN = "breakdown.json";
+constexpr std::string_view BREAKDOWN = "breakdown";  // how the names of its files begin
 constexpr std::string_view ACCEPTANCE_HEADING = "✅ Acceptance (business)";
 constexpr std::string_view ACCEPTANCE_HINT = "- <drafted by the agent";  // how its line begins
 constexpr std::size_t MOST_STORIES = 40;
@@ -80,9 +81,30 @@ std::vector<std::string> make_stories(const Config& cfg, const CardRecord& node,
   return keys;
 }
 
-/// Any proposal is when no node is named.
-bool is_for(const Map& proposal, std::string_view key) {
-  return trim(key).empty() || folded(proposal.get("key").text()) == folded(key);
+/// The last proposal of each node. An older version kept a single one, in `breakdown.json`: it comes last,
+/// and yields to the file that its node has by now.
+std::map<std::string, Map> breakdowns(const fs::path& hub) {
+  std::map<std::string, Map> by_node;
+  for (Map& document : load_proposals(hub, BREAKDOWN)) {
+    std::string node = upper(document.get("key").text());
+    by_node.emplace(std::move(node), std::move(document));
+  }
+  return by_node;
+}
+
+void store_breakdown(const fs::path& hub, const Map& document) {
+  store_proposal(hub, std::string(BREAKDOWN) + "-" + slug(document.get("key").text()) + ".json", document);
+}
+
+/// What is there to be decided, for the node or for the first one that waits.
+Map open_breakdown(const fs::path& hub, std::string_view key) {
+  Map stored = breakdown(hub, key);
+  return stored.get("status").text() == PROPOSED ? std::move(stored) : Map();
+}
+
+void settle_breakdown(const fs::path& hub, Map proposal, std::string_view status, const std::string& actor) {
+  proposal.merge(status_fields(status, actor));
+  store_breakdown(hub, proposal);
 }
 
 /// The cards that a person chose, in the order of the proposal, or edited.
@@ -137,9 +159,8 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
                       const std::string& actor, const AgentCall& call) {
   const Config cfg = config::load_config(hub);
   const CardRecord node = node_of(cfg, key);
-  const Map stored = breakdown(hub);
-  const bool revised = !trim(wishes.feedback).empty() && stored.get("key") == upper(node.key) &&
-                       stored.get("status") != "applied";
+  const Map stored = breakdown(hub, node.key);
+  const bool revised = !trim(wishes.feedback).empty() && stored.get("status") != "applied";
   Map answer =
       ask_for_cards(call, breakdown_ask(cfg, node, wishes, revised ? stored.get("cards").list() : List()));
   for (Value& card : answer["cards"].make_list()) {
@@ -150,24 +171,43 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
   Map document = status_fields(PROPOSED, actor);
   document.set("key", upper(node.key));
   document.merge(answer);
-  store_proposal(hub, BREAKDOWN, document);
+  store_breakdown(hub, document);
   return document;
 }
 
-Map breakdown(const fs::path& hub) { return load_proposal(hub, BREAKDOWN); }
+std::vector<std::string> proposed_nodes(const fs::path& hub) {
+  std::vector<std::pair<std::string, std::string>> waiting;  // since when, and which
+  for (const auto& [node, document] : breakdowns(hub)) {
+    if (document.get("status").text() == PROPOSED) waiting.emplace_back(document.get("at").text(), node);
+  }
+  std::ranges::sort(waiting);
+  std::vector<std::string> nodes;
+  for (auto& [since, node] : waiting) nodes.push_back(std::move(node));
+  return nodes;
+}
+
+Map breakdown(const fs::path& hub, std::string_view key) {
+  std::string node = upper(trim(key));
+  if (node.empty()) {
+    const std::vector<std::string> waiting = proposed_nodes(hub);
+    if (waiting.empty()) return {};
+    // Those of a node that was deleted wait for nobody.
+    const auto found = nodes::find_cards(config::load_config(hub), waiting);
+    const auto first = std::ranges::find_if(found, [](const auto& card) { return card.first.has_value(); });
+    if (first == found.end()) return {};
+    node = waiting[static_cast<std::size_t>(first - found.begin())];
+  }
+  std::map<std::string, Map> stored = breakdowns(hub);
+  const auto entry = stored.find(node);
+  return entry == stored.end() ? Map() : std::move(entry->second);
+}
 
 Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor, std::string_view key) {
   const std::lock_guard lock(config::config_lock(hub));
-  const Map stored = breakdown(hub);
-  if (stored.get("status").text() != PROPOSED) {
-    throw ValueError("there is no proposed breakdown — propose one first");
-  }
-  const std::string& node = stored.get("key").text();
-  if (!is_for(stored, key)) {
-    throw ValueError("the proposed breakdown is now that of " + node + " — propose one for " +
-                     upper(trim(key)) + " again");
-  }
-  const List chosen = chosen_cards(stored.get("cards").list(), cards);
+  const Map proposal = open_breakdown(hub, key);
+  if (proposal.empty()) throw ValueError("there is no proposed breakdown — propose one first");
+  const std::string& node = proposal.get("key").text();
+  const List chosen = chosen_cards(proposal.get("cards").list(), cards);
   if (chosen.empty()) throw ValueError("choose at least one card");
 
   const Config cfg = config::load_config(hub);
@@ -179,14 +219,16 @@ Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& 
   } catch (const nodes::NodeError& error) {
     throw ValueError(error.what());
   }
-  settle_proposal(hub, BREAKDOWN, "applied", actor);
+  settle_breakdown(hub, proposal, "applied", actor);
   return {{"status", "applied"}, {"story", node}, {"created", created}};
 }
 
 Map discard_breakdown(const fs::path& hub, const std::string& actor, std::string_view key) {
   const std::lock_guard lock(config::config_lock(hub));
-  const bool discarded = is_for(breakdown(hub), key) && settle_proposal(hub, BREAKDOWN, DISCARDED, actor);
-  return {{"status", discarded ? DISCARDED : "none"}};
+  const Map proposal = open_breakdown(hub, key);
+  if (proposal.empty()) return {{"status", "none"}};
+  settle_breakdown(hub, proposal, DISCARDED, actor);
+  return {{"status", DISCARDED}};
 }
 
 replan_watch::ScopeVerdict judge_scope(const Config& cfg, const std::string& key,

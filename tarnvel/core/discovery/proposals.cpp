@@ -21,6 +21,15 @@ Map load_proposal(const fs::path& hub, std::string_view name) {
   }
 }
 
+std::vector<Map> load_proposals(const fs::path& hub, std::string_view beginning) {
+  std::vector<Map> proposals;
+  for (const std::string& name : list_names(hub / FOLDER)) {
+    if (!name.starts_with(beginning) || !name.ends_with(".json")) continue;
+    if (Map document = load_proposal(hub, name); !document.empty()) proposals.push_back(std::move(document));
+  }
+  return proposals;
+}
+
 void store_proposal(const fs::path& hub, std::string_view name, const Map& document) {
   repository::require_inside(hub, hub / FOLDER);
   const std::lock_guard lock(config::config_lock(hub));

@@ -88,7 +88,9 @@ void poll_discovery(Request& r) {
   r._json(std::move(view));
 }
 
-void proposed_breakdown(Request& r) { r._json(Map{{"ok", true}, {"proposal", discovery::breakdown(r.hub)}}); }
+void proposed_breakdown(Request& r) {
+  r._json(Map{{"ok", true}, {"proposal", discovery::breakdown(r.hub, query_value(r.query, "key"))}});
+}
 
 void answer_breakdown(Request& r) {
   view_of(r, jobs::_breakdown_jobs);

@@ -57,7 +57,13 @@ async function carryOut(work) {
 
 const BOXES = '[type=checkbox], [type=radio]';
 
+/** The address of the last drawing. */
+let drawnAddress = null;
+/** While the same place is drawn anew. An element that is taken out or moved loses the focus; nobody has left it. */
+let isRedrawing = false;
+
 function handleEvent(event) {
+  if (isRedrawing && event.type === 'blur') return null;
   const work = () => shapes.get(event.currentTarget).props[`on${event.type}`]?.(event);
   // A box hears of its "change" after this: drawn before, it would be as it was.
   const early = event.type === 'input' && event.target !== event.currentTarget && event.target.matches(BOXES);
@@ -108,13 +114,35 @@ function updateChildren(parent, children) {
   });
 }
 
+/** What stands for an element that was drawn anew in another place: it has the same name, and the same text. */
+function heirOf(element) {
+  if (element.isConnected) return element;
+  const heir = document.getElementById(element.id);
+  return heir?.value === element.value ? heir : null;
+}
+
+function giveFocus(element, { selectionStart, selectionEnd }) {
+  element.focus({ preventScroll: true });
+  // Only what is written in has a cursor, and that has to stay in sight.
+  if (typeof selectionStart !== 'number') return;
+  element.setSelectionRange(selectionStart, selectionEnd);
+  element.scrollIntoView({ block: 'nearest' });
+}
+
 function draw() {
   const focused = document.activeElement;
-  withResources(() => updateChildren(document.getElementById('page'), [page()]));
+  isRedrawing = drawnAddress === address;
+  drawnAddress = address;
+  try {
+    withResources(() => updateChildren(document.getElementById('page'), [page()]));
+  } finally {
+    isRedrawing = false;
+  }
   // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys.
   if (document.activeElement === document.body && focused !== document.body) {
-    const heir = focused.isConnected ? focused : document.getElementById(focused.id);
-    (heir ?? document.querySelector('.panel:not([inert])'))?.focus({ preventScroll: true });
+    const heir = heirOf(focused);
+    if (heir) giveFocus(heir, focused);
+    else document.querySelector('.panel:not([inert])')?.focus({ preventScroll: true });
   }
   for (const hook of afterDrawing.splice(0)) hook();
 }
@@ -134,8 +162,41 @@ function batched(schedule, work) {
 
 const redraw = batched(queueMicrotask, draw);
 
+/** Whether keys belong to the element. */
+const isTextField = (element) =>
+  element instanceof Element &&
+  element.matches('input:not([type=checkbox], [type=radio], [type=file]), textarea, select');
+const isWritable = (element) => isTextField(element) && !element.matches('select');
+
+/**
+ * Whether the person has a text field to write in, or had one when it left the page. Only she ends that: with a click,
+ * Tab, Escape, or by sending. Until then nothing takes the focus out of her field, and no letter is a command.
+ */
+let isWriting = false;
+/** Whether the key that is being pressed was meant for a field that has left the page. */
+let isKeyStray = false;
+for (const type of ['pointerdown', 'click'])
+  addEventListener(type, ({ target }) => (isWriting = isWritable(target)), { capture: true });
+addEventListener('focusin', ({ target }) => (isWriting ||= isWritable(target)), { capture: true });
+
+function followWriting({ key, target, ctrlKey, metaKey, isComposing }) {
+  const inField = isTextField(target);
+  isKeyStray = isWriting && !inField;
+  const sends = key === 'Enter' && !isComposing && (ctrlKey || metaKey || !target.matches('textarea'));
+  if (['Tab', 'Escape'].includes(key) || (inField && sends)) isWriting = false;
+  // The letters of a choice are typed, too.
+  else if (isWritable(target) || (inField && key.length === 1)) isWriting = true;
+}
+
+addEventListener('keydown', followWriting, { capture: true });
+
+/** The focus for what arrives, or has become ready. */
+function offerFocus(element, options) {
+  if (!isWriting || !isWritable(document.activeElement)) element?.focus(options);
+}
+
 /** Gives the focus to the element of that id, once the next drawing has made it. */
 function focusOn(id) {
-  afterDrawing.push(() => document.getElementById(id)?.focus());
+  afterDrawing.push(() => offerFocus(document.getElementById(id)));
   redraw();
 }

@@ -147,10 +147,6 @@ function copyButton(text, what) {
   });
 }
 
-/** Whether keys belong to the element. */
-const isTextField = (element) =>
-  element.matches('input:not([type=checkbox], [type=radio]), textarea, select');
-
 /** Lets the person choose files, and hands them to `take`. */
 function fileButton(label, take, options = {}) {
   const choose = (event) => event.currentTarget.nextSibling.click();

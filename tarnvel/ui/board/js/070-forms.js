@@ -1,5 +1,12 @@
 // Forms, and the one way to show a refusal: beside the control that caused it, with all that was typed kept.
 
+/** What the values say, as a text to compare. A field that says nothing is as good as none, and 5 is what "5" is. */
+const contentOf = (values) =>
+  JSON.stringify(values, (name, value) => {
+    if (value instanceof Set || value instanceof Map) return [...value];
+    return (typeof value === 'number' ? String(value) : (value?.trim?.() ?? value)) || undefined;
+  });
+
 let formCount = 0;
 
 class Form {
@@ -8,35 +15,39 @@ class Form {
   refusal = null;
   /** Whether a field has shown the refusal in this drawing. */
   claimed = false;
-  /** The values at the start, or when they were last sent. */
+  #told;
+  /** The contents at the start, and when they were last sent. */
   #settled;
 
-  constructor(values = {}) {
+  /** `told` gives what counts of the values, when that is not all of them. */
+  constructor(values = {}, told = (all) => all) {
     this.values = values;
-    this.#settled = { ...values };
+    this.#told = told;
+    this.#settled = [this.#content];
   }
 
-  /** Whether words were typed that the server has not got. */
+  get #content() {
+    return contentOf(this.#told(this.values));
+  }
+
+  /** Whether the person has entered something that the server has not got. */
   get unsent() {
-    return Object.entries(this.values).some(
-      ([name, value]) => typeof value === 'string' && value.trim() && value !== this.#settled[name],
-    );
+    return !this.#settled.includes(this.#content);
   }
 
-  /** Whether there are such words, or files were picked. */
-  get begun() {
-    return this.unsent || Object.values(this.values).some((value) => Array.isArray(value) && value.length);
+  /** From now on these values, or those of that `content`, are no loss. */
+  settle(content = this.#content) {
+    this.#settled = [this.#settled[0], content];
   }
 
-  /** Runs `work` unless the last one still runs; false when it was refused. */
+  /** Runs `work` unless the last one still runs; false when it was refused. Work that sends nothing returns false. */
   async send(work) {
     if (this.busy) return false;
     Object.assign(this, { busy: true, refusal: null, claimed: false });
     redraw();
     try {
-      const sent = { ...this.values };
-      await work(this.values);
-      this.#settled = sent;
+      const content = this.#content;
+      if ((await work(this.values)) !== false) this.settle(content);
       return true;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -52,6 +63,61 @@ class Form {
 
 const keptForm = (key, values) => keep(`form ${key}`, () => new Form(values));
 const keptForms = () => [...kept.values()].filter((state) => state instanceof Form);
+
+/**
+ * The form in which `subject` is edited, which `valuesOf` makes of it; null when there is neither. It begins anew with
+ * another subject, unless it holds something unsent: then it stays with the one that it was made for, and is
+ * `overtaken`. `forget` lets it go.
+ */
+function formAbout(subject, key, valuesOf, told) {
+  const name = `form ${key}`;
+  const version = JSON.stringify(subject);
+  const last = kept.get(name);
+  const isCurrent = last?.version === version;
+  if (last && (isCurrent || last.busy || last.unsent))
+    return Object.assign(last, { overtaken: !isCurrent && !last.busy });
+  forget(name);
+  return subject && keep(name, () => Object.assign(new Form(valuesOf(subject), told), { subject, version }));
+}
+
+/** Lets a form go, until the person takes that back: then `reopen` shows it again. */
+function putAside(key, reopen = () => {}) {
+  const form = kept.get(`form ${key}`);
+  forget(`form ${key}`);
+  toast('What you wrote is put aside', {
+    tone: 'accent',
+    action: {
+      label: 'Take back',
+      run() {
+        kept.set(`form ${key}`, form);
+        return reopen();
+      },
+    },
+  });
+}
+
+/**
+ * Whether a form is shown, under the name of its place: while that is `due`, and then until what it holds was sent, or
+ * `forget` leaves the place.
+ */
+function staysShown(place, form, due) {
+  if (due || !form?.unsent) forget(place);
+  return keep(place, () => due);
+}
+
+/** Beside words whose reason has gone: what has happened, and what can be done with the words. */
+function overtakenNote(told, words, ...ways) {
+  const copy = async () => {
+    await navigator.clipboard.writeText(words);
+    toast('Copied');
+  };
+  return note(
+    'warning',
+    h('strong', told),
+    h('p', 'What you wrote is still here.'),
+    h('div.actions', words && button('Copy it', copy, { icon: 'copy' }), ways),
+  );
+}
 
 /** The refusal that names the field; without a name, the one that no field has shown. */
 function refusalOf(form, name) {

@@ -3,9 +3,9 @@
 const overlays = [];
 let overlayCount = 0;
 
-/** Shows a native dialog, whose element `view(props, close)` makes with those props. */
-function openOverlay(view) {
-  const overlay = { id: `overlay-${++overlayCount}` };
+/** Shows a native dialog, whose element `view(props, close)` makes with those props; it may hold a `form`. */
+function openOverlay(view, form) {
+  const overlay = { id: `overlay-${++overlayCount}`, form };
   const close = () => {
     document.getElementById(overlay.id)?.close();
     if (overlays.includes(overlay)) removeFrom(overlays, overlay);
@@ -20,28 +20,24 @@ function openOverlay(view) {
 /**
  * A form in a dialog. `fields(form)` draws it, `work(values)` is its one action, named `submit` (a text, or a
  * function of the form); it closes when that was not refused. With `draft`, what was typed is kept under that
- * name until it is sent or cancelled: Escape loses nothing. One that is `ready` takes Enter at once.
+ * name until it is sent or cancelled: Escape loses nothing, and Cancel can be taken back. One that is `ready` takes
+ * Enter at once.
  */
-function openDialog({
-  title,
-  text,
-  values,
-  draft,
-  fields,
-  submit,
-  work,
-  danger,
-  wide,
-  ready = !fields && !danger,
-}) {
+function openDialog(dialog) {
+  const { title, text, values, draft, fields, submit, work, danger, wide } = dialog;
+  const { ready = !fields && !danger } = dialog;
   // Where nothing was begun, what the dialog is opened with this time holds.
-  if (draft && !keptForm(draft, values).begun) forget(`form ${draft}`);
+  if (draft && !keptForm(draft, values).unsent) forget(`form ${draft}`);
   const form = draft ? keptForm(draft, values) : new Form(values);
   form.refusal = null;
   openOverlay((props, close) => {
     const end = () => {
       if (draft) forget(`form ${draft}`);
       close();
+    };
+    const cancel = () => {
+      if (draft && form.unsent) putAside(draft, () => openDialog(dialog));
+      end();
     };
     const finish = async () => {
       await work(form.values);
@@ -63,7 +59,7 @@ function openDialog({
           refusalOf(form),
           h(
             'div.actions',
-            button(label ? 'Cancel' : 'Close', end),
+            button(label ? 'Cancel' : 'Close', cancel),
             label &&
               submitButton(form, label, {
                 kind: danger ? 'danger' : 'primary',
@@ -73,7 +69,7 @@ function openDialog({
         ),
       ),
     );
-  });
+  }, form);
 }
 
 /** Asks for one line of text. */

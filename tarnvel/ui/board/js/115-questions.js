@@ -63,6 +63,9 @@ const timeLeft = ({ deadline, expired }) =>
 
 /** The card beneath it is as it was: she goes on writing where she stopped. */
 function closeQuestion() {
+  const { ask } = address;
+  // Nothing else leads back to what was written for a question that has closed.
+  if (kept.get(`form question ${ask}`)?.overtaken) putAside(`question ${ask}`, () => go({ ask }));
   go({ ask: '' });
   focusOn(askedFrom);
 }
@@ -109,7 +112,7 @@ function agentLine() {
 }
 
 function questionFields(form, { question, header, options, several }, index) {
-  const answer = (form.values[index] ??= { picks: new Set(), words: '' });
+  const answer = form.values[index];
   const pick = (label, on) => {
     if (!several) Object.assign(answer, { picks: new Set(), words: '' });
     toggle(answer.picks, label, on);
@@ -152,27 +155,33 @@ function answerTo({ several }, { picks, words }) {
   return several ? all : (all[0] ?? '');
 }
 
-/** Its question was answered or given up meanwhile. What was typed can still be copied. */
-function closedQuestion(form) {
-  const typed = Object.values(form.values)
-    .flatMap(({ picks, words }) => [...picks, words])
-    .filter(Boolean)
-    .join('\n');
-  return h(
+const QUESTION_CLOSED = 'This question is closed';
+
+const closedQuestion = () =>
+  h(
     'div.scroller.padded.stack',
     emptyState(
       'check',
-      'This question is closed',
+      QUESTION_CLOSED,
       'It was answered, or the agent went on without you. Then you can still answer when it ends.',
       button('Close', closeQuestion),
     ),
-    typed && h('div.row', h('span.grows.wraps', typed), copyButton(typed, 'your answer')),
   );
+
+/** What was written as an answer, when the question was answered or given up meanwhile. */
+function lateWords({ values }) {
+  const words = values.flatMap(({ picks, words: own }) => [...picks, own]).filter(Boolean);
+  const close = button('Close', closeQuestion, { kind: 'quiet' });
+  return h('footer.decision', overtakenNote(QUESTION_CLOSED, words.join('\n'), close));
 }
 
 function questionPanel() {
-  const asked = allQuestions().find(({ id }) => id === address.ask);
-  const form = keptForm(`question ${address.ask}`);
+  const open = allQuestions().find(({ id }) => id === address.ask);
+  const form = formAbout(open?.id, `question ${address.ask}`, () =>
+    open.questions.map(() => ({ picks: new Set(), words: '' })),
+  );
+  if (open) form.subject = open;
+  const asked = form?.subject;
   const frame = (trail, ...content) =>
     panelFrame(
       {
@@ -184,11 +193,12 @@ function questionPanel() {
       },
       content,
     );
-  if (!asked) return frame(h('div.trail', h('strong', 'The agent asks')), closedQuestion(form));
+  if (!asked) return frame(h('div.trail', h('strong', 'The agent asks')), closedQuestion());
 
   const { path, from, key, sentId, questions, preface, expired } = asked;
   const about = cardOf(key);
   const send = async () => {
+    if (form.overtaken) return false;
     const answers = questions.map((question, i) => [question.key, answerTo(question, form.values[i])]);
     const missing = answers.findIndex(([, answer]) => !answer.length);
     if (missing >= 0) {
@@ -201,6 +211,7 @@ function questionPanel() {
     await post(`${path}/answer`, { id: sentId, answers: Object.fromEntries(answers) });
     toast(expired ? 'The agent goes on with your answer' : 'Your answer is on its way');
     if (address.ask === asked.id) closeQuestion();
+    return true;
   };
   const end = `end of ${address.ask}`;
   return frame(
@@ -226,14 +237,16 @@ function questionPanel() {
           ),
         questions.map((question, i) => questionFields(form, question, i)),
       ),
-      decisionFooter(
-        expired
-          ? 'It has gone on without you. Your answer starts it again.'
-          : `${timeLeft(asked)}, then it goes on without you.`,
-        refusalOf(form),
-        expired && button('Leave it', () => leaveQuestion(asked), { kind: 'quiet' }),
-        submitButton(form, 'Answer'),
-      ),
+      form.overtaken
+        ? lateWords(form)
+        : decisionFooter(
+            expired
+              ? 'It has gone on without you. Your answer starts it again.'
+              : `${timeLeft(asked)}, then it goes on without you.`,
+            refusalOf(form),
+            expired && button('Leave it', () => leaveQuestion(asked), { kind: 'quiet' }),
+            submitButton(form, 'Answer'),
+          ),
     ),
   );
 }

@@ -87,8 +87,22 @@ function statusesInStage(card, stage) {
  * What the person says about a card in review: her words, and markdown links to the images that she has pasted. `by`
  * is whoever decides in a link of the dashboard site.
  */
-const verdictOf = (card) => keptForm(`verdict ${card.key.toUpperCase()}`, { note: '', images: [], by: '' });
+const verdictOf = (card) => keptForm(verdictName(card), { note: '', images: [], by: '' });
+const verdictName = ({ key }) => `verdict ${key.toUpperCase()}`;
 const verdictText = ({ note: words, images }) => [words.trim(), ...images].filter(Boolean).join(' ');
+
+/** Puts what was written for a review on the card, though that has left review. */
+async function keepVerdict(card) {
+  const { values } = verdictOf(card);
+  await inTurn(card.key, async () => {
+    // The server takes words only beside a change: the title stays as it is.
+    const { task } = await cardNow(card);
+    const by = values.by || actor();
+    return changeCard(card.key, { set: { task }, note: verdictText(values), actor: by });
+  });
+  forget(`form ${verdictName(card)}`);
+  toast(`Your words are in the history of ${card.key}`);
+}
 
 /** Where a yes takes the card: the closed statuses that may follow, else the next review. */
 function acceptTargets(card) {
@@ -137,7 +151,7 @@ function openReviewAt(card, id) {
 async function decide(card, status, action, done) {
   const form = verdictOf(card);
   const values = { ...form.values };
-  forget(`form verdict ${card.key.toUpperCase()}`);
+  forget(`form ${verdictName(card)}`);
   if (isOpenCard(card)) showNextWaiting(card);
   try {
     const reply = await carryMove(card, status, {

@@ -9,8 +9,7 @@ const inReview = () => hub.work.filter((card) => card.bucket === 'totest' && !pe
  */
 function waitingItems() {
   const plan = proposedPlan();
-  const breakdown = proposedBreakdown();
-  const decidable = derived('waiting', [hub, pendingMoves, plan, breakdown, hubJobs()], () => {
+  const decidable = derived('waiting', [hub, pendingMoves, plan, hubJobs()], () => {
     const of = (cards, picture, reason, label, noteOf) =>
       cards.map((card) => ({
         id: `${reason} ${card.key}`,
@@ -39,7 +38,7 @@ function waitingItems() {
             run: () => go({ view: 'plan', card: '' }),
           }
         : [],
-      of([cardOf(breakdown?.key)].filter(Boolean), 'agent', 'Cards proposed', 'Look at them'),
+      of(hub.proposed.map(cardOf).filter(Boolean), 'agent', 'Cards proposed', 'Look at them'),
       of(
         inReview().toSorted((a, b) =>
           handedOver(a) < handedOver(b) ? -1 : handedOver(a) > handedOver(b) ? 1 : 0,
@@ -76,8 +75,9 @@ function waitingItems() {
 /** Those that open in the panel, one after the other. */
 const waitingCards = () => waitingItems().filter(({ isCard }) => isCard);
 
-/** Opens what waits after the card, or closes the panel when that was all. */
+/** Opens what waits after the card, or closes the panel when that was all. Who writes on already stays there. */
 function showNextWaiting(card) {
+  if (isWriting) return;
   const items = waitingCards();
   const at = items.findIndex(({ key }) => key === card.key);
   const next = items[at + 1] ?? items.find(({ key }) => key !== card.key);

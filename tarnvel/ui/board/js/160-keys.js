@@ -131,12 +131,15 @@ function leaveField({ key, target, defaultPrevented, isComposing }) {
 }
 
 function onKey(event) {
+  // The only key of the list of hubs.
+  if (!hub && event.key.toUpperCase() === 'Z' && !isTextField(event.target)) carryOut(takeToastAction);
   if (!hub || event.defaultPrevented || event.isComposing || event.target.closest('dialog')) return;
   if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'k') {
     event.preventDefault();
+    isWriting = false;
     focusOn('search');
   }
-  if (event.ctrlKey || event.metaKey || event.altKey) return;
+  if (event.ctrlKey || event.metaKey || event.altKey || isKeyStray) return;
   const typing = isTextField(event.target);
   if (event.key === 'Escape') closeTop(event, typing);
   if (typing) return;

@@ -354,7 +354,7 @@ function boardTotals() {
 }
 
 function boardView() {
-  if (!hub.cards.length) return [troubleButton(), firstBoard()];
+  if (showsFirstBoard()) return [troubleButton(), firstBoard()];
   const lanes = () =>
     h(
       'div.lanes',

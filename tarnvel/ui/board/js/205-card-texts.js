@@ -54,9 +54,23 @@ function editorsOf(card) {
 }
 
 const isEdited = ({ values }) => values.text !== values.original;
+const editedText = (card) =>
+  [...editorsOf(card).values()]
+    .filter(isEdited)
+    .map(({ values }) => values.text)
+    .join('\n\n');
 const hasUnsavedText = () =>
-  keptForms().some((form) => form.unsent) ||
+  [...keptForms(), ...overlays.map(({ form }) => form)].some((form) => form?.unsent) ||
   [...editors.values()].some((forms) => [...forms.values()].some(isEdited));
+
+/** Whether there is anything in the card's panel that the person has entered, and that the server has not got. */
+function holdsWords(key) {
+  const places = ['verdict', 'breakdown', 'set', 'evidence'].map((place) => `form ${place} ${key} `);
+  return (
+    [...editorsOf({ key }).values()].some(isEdited) ||
+    [...kept].some(([name, state]) => state?.unsent && places.some((place) => `${name} `.startsWith(place)))
+  );
+}
 const editButtonId = (heading) => `edit-${encodeURIComponent(heading)}`;
 
 /** The line that says who asked, and when, is no part of the words. */
@@ -136,6 +150,9 @@ function sectionEditor(card, heading, form) {
         textEditor(card, form, { 'aria-label': headingText(heading), rows: 6 }),
       ),
     ),
+    cardOf(card.key) &&
+      !sectionNamed(card, heading) &&
+      overtakenNote('The card has no such section any more', text),
     refusalOf(form),
     h(
       'div.actions',

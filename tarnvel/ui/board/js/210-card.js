@@ -296,18 +296,23 @@ const cardFiles = (card) =>
     card.files.map((file) => attachedFile(card, file)),
   );
 
+/** Why there is nothing to decide in a review of the card any more; "" while there is. */
+function verdictOvertaken(card) {
+  if (!cardOf(card.key)) return `There is no card ${card.key} any more`;
+  return card.bucket === 'totest' ? '' : `${card.key} is no longer in review: it is ${card.statusName}`;
+}
+
 /** The review: her words if there are any, and the one decision. */
 function verdictFooter(card) {
   const form = verdictOf(card);
+  const overtaken = verdictOvertaken(card);
   const [target] = acceptTargets(card);
   const more = waitingCards().some(({ key }) => key !== card.key);
   const closes = !target || target.stage === 'done';
   const sendOnKeys = (event) => {
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
-      event.preventDefault();
-      return sendBack(card);
-    }
-    return null;
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return null;
+    event.preventDefault();
+    return overtaken ? null : sendBack(card);
   };
   const refusal = refusalOf(form, 'note');
   const { images } = form.values;
@@ -341,25 +346,38 @@ function verdictFooter(card) {
       ...takesPastedImages(paste),
     }),
     refusal,
-    h(
-      'div.actions',
-      form.values.by
-        ? h('label.line.faint', 'Signed by', control(form.values, 'by', { 'aria-label': 'Your name' }))
-        : h('span.faint', closes ? 'Is this what you asked for?' : `After you it goes to ${target.name}.`),
-      h('span.grows'),
-      button(['Send back', keyCap('R')], () => sendBack(card), { icon: 'back' }),
-      button(
-        [closes ? (more ? 'Accept, next' : 'Accept') : `On to ${target.name}`, keyCap('A')],
-        () => isSeen() && accept(card),
-        { id: 'accept', icon: 'check', kind: 'primary' },
+    overtaken &&
+      overtakenNote(
+        overtaken,
+        verdictText(form.values),
+        cardOf(card.key) && button('Put it on the card', () => keepVerdict(card), { icon: 'file' }),
+        button('Discard', () => putAside(verdictName(card), () => openCard(card.key)), { kind: 'quiet' }),
       ),
-    ),
+    !overtaken &&
+      h(
+        'div.actions',
+        form.values.by
+          ? h('label.line.faint', 'Signed by', control(form.values, 'by', { 'aria-label': 'Your name' }))
+          : h('span.faint', closes ? 'Is this what you asked for?' : `After you it goes to ${target.name}.`),
+        h('span.grows'),
+        button(['Send back', keyCap('R')], () => sendBack(card), { icon: 'back' }),
+        button(
+          [closes ? (more ? 'Accept, next' : 'Accept') : `On to ${target.name}`, keyCap('A')],
+          () => isSeen() && accept(card),
+          { id: 'accept', icon: 'check', kind: 'primary' },
+        ),
+      ),
   );
 }
 
 /** Where the eye ends: what is to be decided about this card now. Each button has a key: none turns into another one. */
 function decisionBar(card) {
-  if (proposalFor(card)) return proposalFooter(card);
+  const isGone = !cardOf(card.key);
+  if (!card.node && ((card.bucket === 'totest' && !isGone) || verdictOf(card).unsent))
+    return verdictFooter(card);
+  if (isGone) return h('footer.decision', overtakenNote(verdictOvertaken(card), editedText(card)));
+  const proposal = card.node && proposalForm(card);
+  if (proposal) return proposalFooter(card, proposal);
   if (scopeChanged(card)) return decisionFooter('Do the planned cards still fit?', scopeButtons(card));
   if (card.node) {
     return (
@@ -375,7 +393,6 @@ function decisionBar(card) {
       )
     );
   }
-  if (card.bucket === 'totest') return verdictFooter(card);
   const job = workOn(card.key);
   if (!job && isDraft(card))
     return decisionFooter(
@@ -476,32 +493,27 @@ function cardContent(card) {
   ];
 }
 
-/** What was being written in it can still be copied. */
-function missingCard(key) {
-  const forms = editorsOf({ key });
-  const unsaved = ([heading, { values }]) =>
-    h(
-      'section.part',
-      { key: heading },
-      h(
-        'header',
-        h('h3', `Not saved: ${headingText(heading)}`),
-        copyButton(values.text, 'your text'),
-        iconButton('trash', 'Discard your text', () => forms.delete(heading)),
-      ),
-      h('pre.theirs', values.text),
-    );
-  return h(
-    'div.scroller.padded.stack',
-    emptyState('search', `There is no card ${key}`, 'It may have been deleted, or got another key.'),
-    [...forms].filter(([, form]) => isEdited(form)).map(unsaved),
-  );
+const missingCard = (key) =>
+  emptyState('search', `There is no card ${key}`, 'It may have been deleted, or got another key.');
+
+/** Key → what the server has told about the open card, and about others whose panels hold unsent words. */
+const knownDetails = new Map();
+
+/** The answer about the open card. It outlasts a card that is gone while the person has written something about it. */
+function openDetail() {
+  const key = address.card.toUpperCase();
+  const listed = cardOf(key);
+  for (const known of knownDetails.keys())
+    if (!(known === key && listed) && !holdsWords(known)) knownDetails.delete(known);
+  if (listed) knownDetails.set(key, served(route`card/${listed.key}`));
+  return knownDetails.get(key);
 }
 
 function cardPanel() {
-  const listed = cardOf(address.card);
-  const detail = listed && served(route`card/${listed.key}`);
+  const detail = openDetail();
   const card = detail?.data;
+  const isThere = Boolean(cardOf(address.card));
+  const listed = cardOf(address.card) ?? card;
   const entries = () => [
     !card.node && nextStatuses(card).length > 0 && ['Move to', ...moveEntries(card), 'More'],
     card.node ? nodeEntries(card) : cardEntries(card),
@@ -517,9 +529,9 @@ function cardPanel() {
       actions: [listed && waitingSteps(listed), card && moreButton('More actions', entries, { key: 'more' })],
       close: closeCard,
       closeLabel: 'Close the card',
-      mounted: (panel) => overlays.length || panel.focus({ preventScroll: true }),
+      mounted: (panel) => overlays.length || offerFocus(panel, { preventScroll: true }),
       onpaste: (event) => card && !event.defaultPrevented && pasted.onpaste(event),
     },
-    listed ? loaded(detail, cardContent) : missingCard(address.card),
+    isThere ? loaded(detail, cardContent) : card ? cardContent(card) : missingCard(address.card),
   );
 }

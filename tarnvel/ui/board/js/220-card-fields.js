@@ -72,6 +72,9 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
   return [input, refusalOf(form)];
 }
 
+/** Whether something stands in the field that is not saved yet. It is shown then, whatever becomes of the card. */
+const isBeingTyped = (card, name) => Boolean(kept.get(`form set ${card.key} ${name}`)?.unsent);
+
 /** Empty fields are folded, until the person wants to see them all. */
 const showsAllFields = () => preference('all fields') === 'yes';
 
@@ -80,7 +83,7 @@ function cardHeading(card) {
   const twin = card.summary === card.task ? 'summary' : undefined;
   return [
     h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title', twin })),
-    (showsAllFields() || (card.summary && !twin)) &&
+    (showsAllFields() || (card.summary && !twin) || isBeingTyped(card, 'summary')) &&
       savingControl(card, 'summary', twin ? '' : card.summary, {
         rows: 1,
         'aria-label': 'Summary',
@@ -167,6 +170,7 @@ function personProperty(card, name, current, label = FIELD_LABELS[name]) {
 
 /** Those that say something, and behind a fold those that are empty. */
 function cardFields(card) {
+  const typed = (name) => isBeingTyped(card, name);
   const saving = (name, current, options, label = FIELD_LABELS[name]) =>
     property(
       label,
@@ -192,12 +196,12 @@ function cardFields(card) {
     if (entry.type === 'person' && entry.writable)
       return [current, personProperty(card, entry.id, current ?? '', entry.label)];
     const options = { ...packControl(entry), disabled: !entry.writable };
-    return [current, saving(entry.id, current, options, entry.label)];
+    return [current || typed(entry.id), saving(entry.id, current, options, entry.label)];
   };
   const packFields = (card.fieldsManifest ?? [])
     .filter(({ id }) => !(id in FIELD_LABELS) && id in card.packFields)
     .map(packField);
-  const timed = isTimed() && !card.unscheduled;
+  const timed = (isTimed() && !card.unscheduled) || typed('estimateHours') || typed('spentHours');
   // [whether it says something, the field]
   const fields = [
     [true, card.node ? nodeProperties(card) : statusProperty(card)],
@@ -207,19 +211,25 @@ function cardFields(card) {
       saving('priority', card.priority, { options: hub.priorities }),
     ],
     [card.labels.length, labelsProperty(card)],
-    [card.deadline, saving('deadline', card.deadline, { type: 'date' })],
+    [card.deadline || typed('deadline'), saving('deadline', card.deadline, { type: 'date' })],
     ...packFields,
     ...(card.node
       ? []
       : [
           [needs.length, needs.length > 0 && property('Needs', null, needs)],
-          timed && [card.estimated, hours('estimateHours', card.estimated ? card.est : '')],
-          timed && [card.spent, hours('spentHours', card.spent || '')],
+          timed && [
+            card.estimated || typed('estimateHours'),
+            hours('estimateHours', card.estimated ? card.est : ''),
+          ],
+          timed && [card.spent || typed('spentHours'), hours('spentHours', card.spent || '')],
           [
-            card.progress > 0 && card.bucket === 'inprog',
+            (card.progress > 0 && card.bucket === 'inprog') || typed('progress'),
             saving('progress', card.progress, { type: 'number', min: 0, max: 100 }, 'Progress, %'),
           ],
-          card.bucket === 'done' && [card.finish, saving('finishedOn', card.finish, { type: 'date' })],
+          (card.bucket === 'done' || typed('finishedOn')) && [
+            card.finish || typed('finishedOn'),
+            saving('finishedOn', card.finish, { type: 'date' }),
+          ],
           hub.taskTypes.length > 0 && [
             false,
             saving('issueType', card.issueType, { options: hub.taskTypes }),

@@ -39,8 +39,8 @@ async function firstSection(name) {
   }
 }
 
-/** `given` may hold the `type`, the `section` and the `parent`. */
-function newNodeDialog(given = {}) {
+/** `given` may hold the `type`, the `section` and the `parent`; `made` is told when it is there. */
+function newNodeDialog(given = {}, made = () => {}) {
   const tier = hub.hierarchy.find(({ type }) => type === given.type) ?? innerTier();
   const outer = tier === outerTier();
   const parents = (section) => hub.cards.filter((card) => isOuterNode(card) && card.section === section);
@@ -89,6 +89,7 @@ function newNodeDialog(given = {}) {
         type: tier.type,
         files: await encodedFiles(values.files),
       });
+      made();
       showMade(key);
     },
   });
@@ -243,7 +244,7 @@ function addCardsDialog(node) {
 }
 
 /** A dialog that sets the agent to work on a node; `field` is [name, label] of what the person may add. */
-function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
+function nodeJobDialog(node, path, body, { field: extra, started = () => {}, ...dialog }) {
   openDialog({
     submit: 'Start',
     draft: `${node.key} ${dialog.title}`,
@@ -252,6 +253,7 @@ function nodeJobDialog(node, path, body, { field: extra, ...dialog }) {
     fields: (form) => [agentNotice(), extra && field(form, ...extra), agentFields(form)],
     async work(values) {
       await startJob(path, { key: node.key, ...body, ...values });
+      started();
       if (address.card !== node.key) openCard(node.key);
     },
   });
@@ -337,7 +339,7 @@ function nodeProperties(node) {
 function nodeChildren(node) {
   const children = childrenOf(node);
   // What is being thought up, or proposed, stands in its place.
-  if (!children.length && (isRunning(latestJob('breakdown', node.key)) || proposalFor(node))) return null;
+  if (!children.length && (isRunning(latestJob('breakdown', node.key)) || isProposed(node))) return null;
   const group = hub.groupOf.get(node.key);
   const stateOf = ({ phase, stats }) => [phaseBadge(phase), h('span.faint', doneText(stats))];
   const row = (card) =>
@@ -367,33 +369,31 @@ function nodeChildren(node) {
   );
 }
 
-function proposedBreakdown() {
-  const proposal = served('breakdown').data?.proposal;
-  return proposal?.status === 'proposed' ? proposal : null;
-}
-
-function proposalFor(node) {
-  const proposal = proposedBreakdown();
-  return proposal && sameName(proposal.key, node.key) ? proposal : null;
-}
+/** Whether cards are proposed for the node, and nobody has decided about them. */
+const isProposed = ({ key }) => hub.proposed.includes(key.toUpperCase());
 
 /** It has no cards, and none are being thought up or proposed. */
 const awaitsPlanning = (node) =>
-  isUnplanned(node) && !isRunning(latestJob('breakdown', node.key)) && !proposalFor(node);
+  isUnplanned(node) && !isRunning(latestJob('breakdown', node.key)) && !isProposed(node);
 
-const proposalForm = (proposal) =>
-  keptForm(`breakdown ${JSON.stringify(proposal)}`, { cards: editableCards(proposal.cards) });
+const proposalName = ({ key }) => `breakdown ${key.toUpperCase()}`;
+
+/** The proposed cards of the node as the person has changed them; null when there are none. */
+function proposalForm(node) {
+  const proposal = isProposed(node) && served(route`breakdown?key=${node.key}`).data?.proposal;
+  return formAbout(proposal || null, proposalName(node), ({ cards }) => ({ cards: editableCards(cards) }));
+}
 
 function breakdownProposal(node) {
-  const proposal = proposalFor(node);
-  if (!proposal) return null;
-  const form = proposalForm(proposal);
+  const form = proposalForm(node);
+  if (!form) return null;
+  const proposal = form.subject;
   const apply = async () => {
-    const { created } = await post('breakdown', {
-      action: 'apply',
-      key: node.key,
-      cards: plannedCards(form.values.cards),
-    });
+    const cards = plannedCards(form.values.cards);
+    // What was decided about meanwhile can still be made by hand.
+    const { created } = await (form.overtaken
+      ? changeHierarchy('breakdown', { story: node.key, cards })
+      : post('breakdown', { action: 'apply', key: node.key, cards }));
     toast(`${counted(created.length, 'card')} created`);
   };
   return formOf(
@@ -409,27 +409,57 @@ function breakdownProposal(node) {
   );
 }
 
+function discardProposalDialog(node) {
+  openDialog({
+    title: 'Discard these cards?',
+    text: `They are not created. The request of ${node.key} stays as it is.`,
+    submit: 'Discard',
+    danger: true,
+    work() {
+      proposalForm(node)?.settle();
+      return post('breakdown', { action: 'discard', key: node.key });
+    },
+  });
+}
+
 /** What can be done with the proposed cards of the node. */
-function proposalFooter(node) {
-  const form = proposalForm(proposalFor(node));
-  const chosen = form.values.cards.filter((card) => card.chosen);
+function proposalFooter(node, form) {
+  const { cards } = form.values;
+  const chosen = cards.filter((card) => card.chosen);
+  const isChanged = contentOf(cards) !== contentOf(editableCards(form.subject.cards));
   const refine = () =>
     nodeJobDialog(
       node,
       'breakdown',
-      { action: 'refine' },
+      // The agent knows its own proposal. What she has changed in it, it has to be told.
+      { action: 'refine', extra: isChanged ? changedProposal(cards) : '' },
       {
         title: 'Ask for another proposal',
         field: ['text', 'What should be different?', { rows: 3, required: true }],
+        started: () => form.settle(),
       },
     );
+  if (form.overtaken) {
+    const letGo = () => putAside(proposalName(node), () => openCard(node.key));
+    return h(
+      'footer.decision',
+      overtakenNote(
+        isProposed(node) ? 'There is another proposal by now' : 'Somebody has decided about these cards',
+        plannedText(cards),
+        button(isProposed(node) ? 'Show the new one' : 'Discard', letGo, { key: 'go' }),
+        submitButton(form, `Create ${counted(chosen.length, 'card')}`, {
+          key: 'create',
+          form: form.id,
+          kind: null,
+        }),
+      ),
+      refusalOf(form),
+    );
+  }
   return decisionFooter(
     'Nothing is created before you decide.',
     refusalOf(form),
-    button('Discard', () => post('breakdown', { action: 'discard', key: node.key }), {
-      key: 'discard',
-      kind: 'quiet',
-    }),
+    button('Discard', () => discardProposalDialog(node), { key: 'discard', kind: 'quiet' }),
     button('Ask for changes', refine, { key: 'refine' }),
     submitButton(form, `Create ${counted(chosen.length, 'card')}`, {
       key: 'create',

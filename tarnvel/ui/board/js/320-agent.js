@@ -110,8 +110,8 @@ function jobRow(job, index) {
 
 function integrationBlock({ workdir, prompt, installHint }) {
   const form = keptForm('verify');
-  const verify = async (values) => (values.result = await post('verify-runner'));
-  const { result } = form.values;
+  const verify = async () => (form.result = await post('verify-runner'));
+  const { result } = form;
   const copyable = (label, text) =>
     h('div.row', h('span.name', label), h('code.grows.wraps', text), copyButton(text, label.toLowerCase()));
   return block(

@@ -19,6 +19,28 @@ function plannedCards(cards, all = cards) {
     .map((card) => plannedCard({ ...card, depends: card.depends?.flatMap(follow) }));
 }
 
+/** A line for each chosen card: "Sell drill bits (2 h): in the shop". */
+const plannedText = (cards) =>
+  cards
+    .filter((card) => card.chosen)
+    .map(({ title, hours, summary }) => {
+      const size = isTimed() && Number(hours) > 0 ? ` (${hoursText(Number(hours))})` : '';
+      return `${title}${size}${summary ? `: ${summary}` : ''}`;
+    })
+    .join('\n');
+
+/** Tells the agent what the person has made of its proposal. */
+function changedProposal(cards) {
+  const left = cards.filter((card) => !card.chosen).map((card) => `\n- ${card.title}`);
+  return [
+    'I have changed your proposal. Go on from these cards:',
+    plannedText(cards).replace(/^/gm, '- '),
+    left.length > 0 && `I do not want these:${left.join('')}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
 function plannedCardRow(card, ...actions) {
   const off = !card.chosen;
   return h(
@@ -74,6 +96,14 @@ function plannedSection(sections, section) {
       others.length > 0 &&
         moreButton(`Move “${card.title}”`, () => ['Move to', others.map((other) => moveTo(card, other))]),
     );
+  const leaveOut = () => {
+    const at = sections.indexOf(section);
+    removeFrom(sections, section);
+    toast(`${section.title} is left out`, {
+      tone: 'accent',
+      action: { label: 'Take back', run: () => sections.splice(at, 0, section) },
+    });
+  };
   // A section with another title is another section.
   const retitled = () => delete section.name;
   return h(
@@ -83,7 +113,7 @@ function plannedSection(sections, section) {
       'div.row.head',
       control(section, 'title', { required: true, 'aria-label': 'Title of the section', changed: retitled }),
       h('span.faint', counted(section.cards.filter((card) => card.chosen).length, 'card')),
-      iconButton('trash', `Leave out ${section.title}`, () => removeFrom(sections, section)),
+      iconButton('trash', `Leave out ${section.title}`, leaveOut),
     ),
     section.cards.map(row),
   );
@@ -95,19 +125,25 @@ function discardPlanDialog() {
     text: 'Its cards are not created. Your own words are kept.',
     submit: 'Discard',
     danger: true,
-    work: () => post('plan/discard'),
+    work() {
+      proposedPlanForm()?.settle();
+      return post('plan/discard');
+    },
   });
 }
 
-function planEditor(proposal) {
+/** The proposed plan as the person has changed it; null when there is none. */
+function proposedPlanForm() {
   const editable = (section) => ({
     ...section,
     title: section.title || section.name,
     cards: editableCards(section.cards),
   });
-  const form = keptForm(`plan ${JSON.stringify(proposal)}`, {
-    sections: proposal.plan.sections.map(editable),
-  });
+  return formAbout(proposedPlan(), 'plan', ({ plan }) => ({ sections: plan.sections.map(editable) }));
+}
+
+function planEditor(form) {
+  const proposal = form.subject;
   const { sections } = form.values;
   const all = sections.flatMap((section) => section.cards);
   const approve = async () => {
@@ -121,7 +157,8 @@ function planEditor(proposal) {
         skipped.length && `${skipped.length} existed already`,
       ),
     );
-    forget('form discover');
+    // It goes on from the server's words, unless there are others by now.
+    if (!planForm()?.unsent) forget('form discover');
     go({ view: '' });
   };
   const chosen = all.filter((card) => card.chosen);
@@ -139,12 +176,27 @@ function planEditor(proposal) {
         sections.map((section) => plannedSection(sections, section)),
       ),
     ),
-    decisionFooter(
-      dotted('Nothing is created before you decide', hours > 0 && hoursText(hours)),
-      refusalOf(form),
-      button('Discard', discardPlanDialog),
-      submitButton(form, `Create ${counted(chosen.length, 'card')}`, { icon: 'check' }),
-    ),
+    form.overtaken
+      ? h('footer.decision', overtakenPlan(form, chosen), refusalOf(form))
+      : decisionFooter(
+          dotted('Nothing is created before you decide', hours > 0 && hoursText(hours)),
+          refusalOf(form),
+          button('Discard', discardPlanDialog),
+          submitButton(form, `Create ${counted(chosen.length, 'card')}`, { icon: 'check' }),
+        ),
+  );
+}
+
+function overtakenPlan(form, chosen) {
+  const letGo = (label) => button(label, () => putAside('plan', () => go({ view: 'plan' })), { key: 'go' });
+  // Approving this one would end the other, which nobody has seen.
+  if (proposedPlan())
+    return overtakenNote('There is another plan by now', plannedText(chosen), letGo('Show the new one'));
+  return overtakenNote(
+    'Somebody has decided about this plan',
+    plannedText(chosen),
+    letGo('Discard'),
+    submitButton(form, `Create ${counted(chosen.length, 'card')}`, { key: 'create', kind: null }),
   );
 }
 
@@ -200,6 +252,24 @@ async function startPlan(values) {
   go({ view: 'plan' });
 }
 
+const PLAN_REQUEST = 'plan request';
+
+/** Beside a request that the person is still writing: what has come meanwhile, and the way there. */
+const arrivedNote = (told, label, show) =>
+  note(
+    'accent',
+    h('strong', told),
+    h('p', 'What you have written stays, here and under Plan.'),
+    h('div.actions', button(label, show)),
+  );
+
+const planArrived = (place) =>
+  proposedPlan() &&
+  arrivedNote('A plan is ready for you', 'Look at the plan', () => {
+    forget(place);
+    go({ view: 'plan' });
+  });
+
 function planRequest(form) {
   return block(
     {
@@ -207,6 +277,7 @@ function planRequest(form) {
       hint: 'Say what you want. The agent proposes sections and cards, and you decide.',
       actions: agentNotice(),
     },
+    planArrived(PLAN_REQUEST),
     formOf(
       '.stack',
       form,
@@ -227,10 +298,10 @@ function planRequest(form) {
 }
 
 function planView() {
-  const proposal = proposedPlan();
-  if (proposal) return planEditor(proposal);
-  const job = latestJob('discover');
   const form = planForm();
+  const proposed = proposedPlanForm();
+  if (!staysShown(PLAN_REQUEST, form, !proposed)) return planEditor(proposed);
+  const job = latestJob('discover');
   const sectionLine = (section) =>
     h(
       'div.row',
@@ -254,7 +325,7 @@ function planView() {
           jobSteps(job, jobDetail(job)),
         )
       : jobProgress(job),
-    !isRunning(job) && (form ? planRequest(form) : loaded(planning())),
+    (!isRunning(job) || form?.unsent) && (form ? planRequest(form) : loaded(planning())),
     hub.sections.length > 0 &&
       block(
         { title: 'Add to one section', hint: 'For a smaller piece of work that needs no new plan.' },

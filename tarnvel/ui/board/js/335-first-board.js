@@ -6,9 +6,21 @@ const FIRST_STEPS = [
   ['You accept it or send it back', 'What waits for you always stands on top here.'],
 ];
 
+const FIRST_BOARD = 'first board';
+
+/** It stays until the person has sent her first words, though the first cards may be there already. */
+const showsFirstBoard = () => staysShown(FIRST_BOARD, planForm(), !hub.cards.length);
+
+function firstCardsArrived() {
+  const [first] = hub.cards;
+  const show = () => forget(FIRST_BOARD);
+  return first && arrivedNote(`${first.key} is on the board: ${first.task}`, 'Show the board', show);
+}
+
 function firstBoard() {
   const job = latestJob('discover');
-  if (proposedPlan()) {
+  const form = planForm();
+  if (proposedPlan() && !form?.unsent) {
     return emptyState(
       'plan',
       'A plan is ready for you',
@@ -16,12 +28,14 @@ function firstBoard() {
       h('a.button', { href: '#view=plan', 'data-kind': 'primary' }, 'Look at the plan'),
     );
   }
-  const form = planForm();
   if (!form) return loaded(planning());
   const { values } = form;
   const [single, write] = innerTier()
-    ? [innerTier().label.toLowerCase(), () => newNodeDialog({ text: values.requirement })]
-    : ['card', newCardDialog];
+    ? [
+        innerTier().label.toLowerCase(),
+        () => newNodeDialog({ text: values.requirement }, () => form.settle()),
+      ]
+    : ['card', () => newCardDialog()];
   const alone = foundAgents()?.length === 0;
   const fromSetUp = planning().data.requirement?.trim();
   return h(
@@ -43,6 +57,7 @@ function firstBoard() {
         'aria-label': 'What shall be built first?',
         placeholder: 'Who is it for, what must it do, what matters most?',
       }),
+      planArrived(FIRST_BOARD) || firstCardsArrived(),
       values.attachments.length > 0 && h('div.actions', pickedList(values.attachments, baseName)),
       refusalOf(form, 'requirement'),
       refusalOf(form),

@@ -54,21 +54,20 @@ function renameSectionDialog({ name, title }) {
   });
 }
 
-/** A value of the hub with its own Save. The form begins anew when the hub's value changes. */
+/** A value of the hub with its own Save. */
 function settingLine(path, name, label, current, options) {
-  const form = keptForm(`${path} ${current}`, { [name]: current ?? '' });
+  const form = formAbout({ current }, `setting ${name}`, () => ({ [name]: current ?? '' }));
   const save = async (values) => {
     await post(path, values);
-    forget(`form ${path} ${current}`);
     toast(`${label} saved`);
   };
-  const changed = form.values[name] !== (current ?? '');
+  const hint = form.overtaken ? `Somebody has set it to “${current || 'nothing'}” meanwhile.` : options.hint;
   return formOf(
     '.setting',
     form,
     save,
-    field(form, name, label, options),
-    changed && submitButton(form, 'Save'),
+    field(form, name, label, { ...options, hint }),
+    form.unsent && submitButton(form, 'Save'),
     refusalOf(form),
   );
 }
@@ -78,12 +77,10 @@ function ideBlock({ ides = [] }) {
   if (!ides.length) return null;
   const choices = ides.map(({ id, label }) => [id, label]);
   const known = choices.some(([id]) => id === preference('ide'));
-  const form = keptForm('ide', { ide: known ? preference('ide') : choices[0][0] });
-  const write = (open) => async (values) => {
-    prefer('ide', values.ide);
-    values.result = await post('workspace', { ide: values.ide, open });
-  };
-  const { result } = form.values;
+  const ide = known ? preference('ide') : choices[0][0];
+  const form = keptForm('ide');
+  const write = (open) => async () => (form.result = await post('workspace', { ide, open }));
+  const { result } = form;
   return block(
     {
       title: 'Open in an editor',
@@ -91,7 +88,11 @@ function ideBlock({ ides = [] }) {
     },
     h(
       'div.actions',
-      control(form.values, 'ide', { 'aria-label': 'Editor', options: choices }),
+      control({ ide }, 'ide', {
+        'aria-label': 'Editor',
+        options: choices,
+        changed: (chosen) => prefer('ide', chosen),
+      }),
       workButton(form, 'Open', write(true)),
       workButton(form, 'Only write the file', write(false), { kind: 'quiet' }),
     ),
@@ -256,7 +257,8 @@ const RULE_EXAMPLES = {
 
 function ruleEditor(level, { id, title, text }) {
   // Only what is being typed stands in the form.
-  const form = keptForm(`rule ${level.id} ${id}`);
+  const name = `rule ${level.id} ${id}`;
+  const form = keptForm(name);
   const shown = { [id]: form.values.text ?? text };
   const save = async () => {
     const typed = shown[id];
@@ -273,14 +275,14 @@ function ruleEditor(level, { id, title, text }) {
       rows: 3,
       placeholder: RULE_EXAMPLES[id],
       readonly: !level.writable,
-      changed: (typed) => (form.values.text = typed),
+      changed: (typed) => (form.values = typed === text ? {} : { text: typed }),
     }),
     refusalOf(form),
     shown[id] !== text &&
       h(
         'div.actions',
         submitButton(form, 'Save'),
-        button('Cancel', () => (form.values = {})),
+        button('Cancel', () => putAside(name)),
       ),
   );
 }

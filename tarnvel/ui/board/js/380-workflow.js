@@ -138,12 +138,16 @@ function transitionTable(rows) {
 }
 
 function workflowTab(model) {
-  const name = `workflow ${JSON.stringify([model.statuses, model.transitions])}`;
-  const form = keptForm(name, { rows: workflowRows(model) });
+  const { statuses: current, transitions } = model;
+  const form = formAbout(
+    { current, transitions },
+    'workflow',
+    () => ({ rows: workflowRows(model) }),
+    (values) => workflowOfRows(values.rows),
+  );
   const { rows } = form.values;
   const edited = workflowOfRows(rows);
-  const changed = JSON.stringify(edited) !== JSON.stringify(workflowOfRows(workflowRows(model)));
-  const reset = () => forget(`form ${name}`);
+  const reset = () => forget('form workflow');
   const save = async () => {
     await post('workflow', { action: 'save', model: edited });
     reset();
@@ -152,6 +156,7 @@ function workflowTab(model) {
   const check = async () => {
     await post('workflow', { action: 'preview', model: edited });
     toast('This workflow can be saved');
+    return false;
   };
   const add = () => {
     const row = { name: '', stage: 'inprog', progress: 50, aliases: '', next: null };
@@ -203,10 +208,13 @@ function workflowTab(model) {
       Object.keys(model.unlisted).length > 0 &&
         block({ title: 'On cards, but no status of this hub' }, rowList(strays(model.unlisted))),
     ),
-    changed &&
+    form.unsent &&
       decisionFooter(
-        refusalOf(form) ?? 'Nothing is changed before you save.',
-        button('Undo my changes', reset, { kind: 'quiet' }),
+        refusalOf(form) ??
+          (form.overtaken
+            ? 'Somebody has changed the workflow meanwhile. Saving yours replaces that.'
+            : 'Nothing is changed before you save.'),
+        button('Undo my changes', () => putAside('workflow'), { kind: 'quiet' }),
         workButton(form, 'Check', check),
         submitButton(form, 'Save the workflow'),
       ),

@@ -4,7 +4,7 @@ const hubUrl = (guid) => route`/hub/${guid}`;
 
 /** A wizard that has made its hub begins anew; one that was left goes on where it was. */
 function openWizard() {
-  if (keep('wizard', newWizard).made) for (const state of ['wizard', 'form wizard']) forget(state);
+  if (keep('wizard', newWizard).made) forget('wizard');
   go({ view: 'new' });
 }
 
@@ -274,13 +274,13 @@ function missingDocument(made, path) {
   );
 }
 
-function wizardResult(made, name) {
+function wizardResult(made) {
   const gitTrouble = made.git_init && made.git_init !== 'initialized' && made.git_init;
   const missing = made.notFound;
   return [
     emptyState(
       'check',
-      `${name} is ready`,
+      `${made.name} is ready`,
       `It lies in ${made.hub}.`,
       made.guid &&
         h(
@@ -334,14 +334,17 @@ function wizard(base, missions) {
     git_init: true,
   });
   const progress = keep('wizard', newWizard);
-  if (progress.made) return wizardResult(progress.made, form.values.name);
+  if (progress.made) return wizardResult(progress.made);
   const turnTo = (step) => {
     progress.step = step;
     focusOn('wizard-title');
   };
   const last = progress.step === WIZARD_STEPS.length - 1;
   const next = async ({ base_dir, proposed, files, ...answers }) => {
-    if (!last) return turnTo(progress.step + 1);
+    if (!last) {
+      turnTo(progress.step + 1);
+      return false;
+    }
     const sections = answers.sections.map(({ title }, i) => ({
       name: slugOf(title) || `section-${i + 1}`,
       title,
@@ -349,8 +352,9 @@ function wizard(base, missions) {
     try {
       const made = await post('/api/hubs', { base_dir, answers: { ...answers, sections } });
       made.notFound = [...(made.notFound ?? []), ...(await refusedUploads(made, files))];
-      progress.made = made;
-      form.values.secrets_text = '';
+      progress.made = { ...made, name: answers.name };
+      forget('form wizard');
+      return true;
     } catch (error) {
       const step = WIZARD_STEPS.findIndex(({ fields }) =>
         fields.includes(error.status === 409 ? 'id' : error.reply?.field),
@@ -358,6 +362,10 @@ function wizard(base, missions) {
       if (step >= 0) progress.step = step;
       throw error;
     }
+  };
+  const cancel = () => {
+    if (form.unsent) putAside('wizard', openWizard);
+    go({ view: '' });
   };
   const { title, view } = WIZARD_STEPS[progress.step];
   return formOf(
@@ -375,9 +383,7 @@ function wizard(base, missions) {
     refusalOf(form),
     h(
       'div.actions',
-      progress.step
-        ? button('Back', () => turnTo(progress.step - 1))
-        : button('Cancel', () => go({ view: '' })),
+      progress.step ? button('Back', () => turnTo(progress.step - 1)) : button('Cancel', cancel),
       h('span.grows'),
       submitButton(form, last ? 'Create the hub' : 'Continue'),
     ),
