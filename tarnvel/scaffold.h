@@ -40,6 +40,9 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
 /// `before`. People's own texts stay. Fails as `playbooks::install_skills`.
 void retell_statuses(const config::Config& before, const config::Config& now);
 
+/// Whether the file holds the text of a hook file as new hubs get it, or have ever got it.
+bool is_own_hook(const fs::path& file);
+
 /// The text of `tarnvel.yml`. Paths are written relative to `hub`, or as they came without one.
 std::string render_config_yaml(const WizardAnswers& answers, const std::optional<fs::path>& hub = {});
 

@@ -209,6 +209,11 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   return result;
 }
 
+bool is_own_hook(const fs::path& file) {
+  // The text has never changed. Whoever changes it has to know this one for ever.
+  return is_file(file) && read_text(file, {.lossy = true}) == HOOK_TEMPLATE;
+}
+
 void retell_statuses(const config::Config& before, const config::Config& now) {
   const fs::path about = now.root / ABOUT;
   if (is_file(about) && repository::may_change(now.root, about) && read_text(about) == about_text(before)) {
