@@ -44,6 +44,9 @@ void retell_lifecycle(const config::Config& cfg);
 /// `playbooks::install_skills`.
 void retell_statuses(const config::Config& before, const config::Config& now);
 
+/// Whether the file holds the text of a hook file as new hubs get it, or have ever got it.
+bool is_own_hook(const fs::path& file);
+
 /// Any value's text in double quotes, for `tarnvel.yml`.
 std::string _yaml_qstr(const Value& value);
 /// A path as the hub's configuration names it: relative to the hub, so that it is right on every clone. As it

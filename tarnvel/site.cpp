@@ -10,6 +10,7 @@
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/render/common.h"
+#include "tarnvel/site_programs.h"
 
 namespace tarnvel::site {
 namespace {
@@ -96,17 +97,21 @@ class SectionNav {
   std::unordered_map<std::string_view, common::Cards> unplaced_;
 };
 
+/// Python takes what lies in its working folder for its own libraries.
+fs::path harmless_folder() { return data_folder() / "python"; }
+
 std::vector<std::string> mkdocs_program() {
   if (const auto mkdocs = which("mkdocs")) return {mkdocs->string()};
-  if (run({"python3", "-c", "import mkdocs"}).ok()) return {"python3", "-m", "mkdocs"};
+  if (run({"python3", "-c", "import mkdocs"}, {.cwd = harmless_folder()}).ok())
+    return {"python3", "-m", "mkdocs"};
   throw RuntimeError("MkDocs is not installed — install mkdocs and mkdocs-material, then run this again");
 }
 
-Environment mkdocs_environment(const SiteOptions& options) {
+Environment mkdocs_environment(const fs::path& hub, const SiteOptions& options) {
   Environment variables = environment();
   const std::string others = env("PYTHONPATH");
-  variables["PYTHONPATH"] =
-      (data_folder() / "python").string() + (others.empty() ? "" : PATH_SEPARATOR + others);
+  variables["PYTHONPATH"] = harmless_folder().string() + (others.empty() ? "" : PATH_SEPARATOR + others);
+  variables[HUB_ENV] = path_text(resolve(hub));
   variables["PYTHONDONTWRITEBYTECODE"] = "1";
   variables["TARNVEL_ENGINE"] = own_program().string();
   if (!options.board_url.empty()) variables[BOARD_URL_ENV] = options.board_url;
@@ -160,14 +165,16 @@ SiteCommand site_command(const fs::path& hub, std::string_view mode, const SiteO
   const int port = options.port > 0 ? options.port : config::load_config(hub).port;
   const std::string address = "127.0.0.1:" + std::to_string(port);
   SiteCommand command{mkdocs_program(), {}};
+  const fs::path settings = site_programs::settings_file(hub);
   // Never `--strict`: older releases warn about settings that newer ones need.
   if (mode == "serve") {
-    command.argv.insert(command.argv.end(), {"serve", "-f", "mkdocs.yml", "-a", address});
+    command.argv.insert(command.argv.end(), {"serve", "-f", settings.string(), "-a", address});
   } else {
-    command.argv.insert(command.argv.end(), {"build", "-q", "-f", "mkdocs.yml"});
+    command.argv.insert(command.argv.end(), {"build", "-q", "-f", settings.string()});
   }
-  command.options.cwd = hub;
-  command.options.env = mkdocs_environment(options);
+  // What a person has agreed to may look for its files from the hub.
+  command.options.cwd = is_inside(settings, hub) ? hub : harmless_folder();
+  command.options.env = mkdocs_environment(hub, options);
   return command;
 }
 

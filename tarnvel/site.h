@@ -23,6 +23,8 @@ inline constexpr char STAMP_ENV[] = "TARNVEL_SITE_STAMP";
 inline constexpr char SKIN_ENV[] = "TARNVEL_SITE_SKIN";
 /// Set when MkDocs is to end with its standard input.
 inline constexpr char ATTENDED_ENV[] = "TARNVEL_SITE_ATTENDED";
+/// The hub, when we have started MkDocs and it is to run nothing that nobody has agreed to.
+inline constexpr char HUB_ENV[] = "TARNVEL_SITE_HUB";
 
 /// Values of `tarnvel_skin` and `tarnvel_nav` under `extra` in `mkdocs.yml`.
 inline constexpr std::string_view SKIN_SHELL = "shell";
@@ -52,7 +54,7 @@ struct SiteCommand {
   RunOptions options;
 };
 /// How to start MkDocs on the hub; `mode` is "build" or "serve". `RuntimeError` without MkDocs or without a
-/// `mkdocs.yml`; what `load_config` throws passes.
+/// `mkdocs.yml`; what `load_config` and `site_programs::settings_file` throw passes.
 SiteCommand site_command(const fs::path& hub, std::string_view mode, const SiteOptions& options = {});
 /// Builds the site into the hub's folder `site`: whether that worked, and what MkDocs said. Throws as
 /// `site_command`.

@@ -9,6 +9,7 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/http.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
@@ -18,6 +19,7 @@
 #include "tarnvel/engine.h"
 #include "tarnvel/render/injections.h"
 #include "tarnvel/site.h"
+#include "tarnvel/site_programs.h"
 
 namespace tarnvel::site_hooks {
 namespace {
@@ -137,6 +139,15 @@ Map answer(const fs::path& hub, const Hooks& hooks, const Value& message) {
   }
   if (task == "links") {
     return {{"foreign", foreign_files(hub, message.get("docs_dir").text(), message.get("paths").list())}};
+  }
+  if (task == "settings") {
+    // A pull may have changed them since MkDocs was started.
+    if (site_programs::settings_file(hub) == fs::path(message.get("file").text())) return {};
+    throw RuntimeError("the site's programs have changed: open the dashboards again");
+  }
+  if (task == "visitor") {
+    return {{"foreign", is_foreign_caller(static_cast<int>(message.get("from").integer()),
+                                          static_cast<int>(message.get("to").integer()))}};
   }
   if (task != "pre_build") throw ValueError("there is no hook " + literal(message.get("do")));
 

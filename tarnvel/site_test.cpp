@@ -5,6 +5,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/site_programs.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -51,10 +52,12 @@ TEST(SiteCommand, TellsMkDocsWhereWeAre) {
   const Folder hub;
   hub.write("tarnvel.yml", "dashboards: {port: 8123}");
   hub.write("mkdocs.yml", "");
+  const Env agreed(site_programs::AGREED_ENV, "1");
   const std::string mkdocs = tarnvel::testing::write_program(hub / "bin/mkdocs", "#!/bin/sh\n").string();
   const Env path("PATH", tarnvel::testing::path_with(hub / "bin")), python("PYTHONPATH", "mine");
   const SiteCommand command = site_command(hub.path(), "serve", {"http://board", "", true});
-  EXPECT_THAT(command.argv, ElementsAre(mkdocs, "serve", "-f", "mkdocs.yml", "-a", "127.0.0.1:8123"));
+  EXPECT_THAT(command.argv, ElementsAre(mkdocs, "serve", "-f", (resolve(hub.path()) / "mkdocs.yml").string(),
+                                        "-a", "127.0.0.1:8123"));
   const Environment& variables = command.options.env.value();
   EXPECT_EQ(variables.at("PYTHONPATH"), (data_folder() / "python").string() + PATH_SEPARATOR + "mine");
   EXPECT_EQ(variables.at(BOARD_URL_ENV), "http://board");

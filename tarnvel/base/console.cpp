@@ -114,6 +114,15 @@ void guard_terminal() {
   if (port::is_terminal(port::Stream::ERRORS)) new Guard(std::cerr);
 }
 
+bool person_agrees(std::string_view question) {
+  if (!port::is_terminal(port::Stream::INPUT) || !port::is_terminal(port::Stream::ERRORS)) return false;
+  std::cerr << question << std::flush;
+  std::string answer;
+  std::getline(std::cin, answer);
+  answer = folded(answer);
+  return answer == "y" || answer == "yes";
+}
+
 void swallowed(std::string_view what, const std::exception& error) {
   std::string line(what);
   line.append(": ").append(error_text(error)).append("\n");

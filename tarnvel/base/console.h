@@ -31,6 +31,10 @@ class Capture {
 /// the program.
 void guard_terminal();
 
+/// Asks the person at the terminal; only "y" and "yes" agree. False without asking where no terminal is at
+/// both ends: so a program, or an agent, cannot answer for a person.
+bool person_agrees(std::string_view question);
+
 /// Prints `<what>: Type: message` on standard error: for failures that must not stop the main action.
 void swallowed(std::string_view what, const std::exception& error);
 

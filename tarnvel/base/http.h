@@ -16,7 +16,7 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 
 struct HttpTimeouts {
   double connect = 20;  // seconds
-  double idle = 20;     // without any data
+  double idle = 20;     // without any data; negative: no limit
 };
 
 struct HttpResponse {
@@ -35,6 +35,10 @@ HttpResponse http_request(const std::string& method, const std::string& url, con
 
 /// Whether something takes connections on that port of 127.0.0.1.
 bool port_listens(int port);
+
+/// `HttpExchange::foreign_peer` for a connection that another process of ours has taken, by the ports of its
+/// two ends on 127.0.0.1.
+bool is_foreign_caller(int from_port, int to_port);
 
 struct HttpLimits {
   std::uint64_t header_bytes = 64 * 1024;

@@ -4,12 +4,15 @@
 #include <iostream>
 #include <thread>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/cli/families.h"
 #include "tarnvel/engine.h"
 #include "tarnvel/site.h"
 #include "tarnvel/site_hooks.h"
+#include "tarnvel/site_programs.h"
 #include "tarnvel/web/server.h"
 
 namespace tarnvel::cli {
@@ -30,9 +33,25 @@ site::SiteOptions site_options(const fs::path& hub) {
   return {.board_url = server::board_url(hub), .stamp = "", .shell = true};
 }
 
+/// Starts MkDocs, once the person at the terminal has agreed to the programs that the hub brings.
+template <typename Start>
+auto start_agreed(const Start& start) {
+  try {
+    return start();
+  } catch (const site_programs::NotAgreed& unseen) {
+    if (!person_agrees("The dashboard site of this hub runs programs that came with it:\n  " +
+                       join(unseen.files(), "\n  ") +
+                       "\nDo you know them, and may they run on this machine? [y/N] ")) {
+      throw;
+    }
+    site_programs::agree(unseen.digest());
+  }
+  return start();
+}
+
 int build_site(const Call& call) {
   const fs::path hub = call.hub(), first_page = hub / "site" / "index.html";
-  const auto [ok, output] = site::build_site(hub, site_options(hub));
+  const auto [ok, output] = start_agreed([&] { return site::build_site(hub, site_options(hub)); });
   (ok ? std::cout : std::cerr) << output;
   if (ok) std::cout << "✔ site built" << (is_file(first_page) ? ": " + first_page.string() : "") << "\n";
   return ok ? 0 : 1;
@@ -41,7 +60,7 @@ int build_site(const Call& call) {
 int serve_site(const Call& call) {
   const fs::path hub = call.hub();
   watch_interrupts();
-  site::ServedSite site(hub, site_options(hub));
+  site::ServedSite site = start_agreed([&] { return site::ServedSite(hub, site_options(hub)); });
   Event ended;
   std::thread passing_on([&] {
     while (const auto line = site.read_line()) std::cout << *line << std::endl;

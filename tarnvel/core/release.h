@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <optional>
 #include <set>
 #include <string>
@@ -13,6 +12,7 @@
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/config.h"
+#include "tarnvel/core/schedule.h"
 
 /// Releases of a hub: which cards a release holds, the draft card of its note, its publication. A release is
 /// one folder `releases/<tag>/`.
@@ -26,7 +26,7 @@ using config::Config;
 
 inline constexpr std::string_view RELEASES_DIR = "releases";
 /// The texts that are written for a release; each is also the type of its draft card.
-inline constexpr std::array<std::string_view, 2> OUTPUTS = {"release-note", "user-guide"};
+inline constexpr auto OUTPUTS = schedule::RELEASE_TEXTS;
 
 /// Its text holds "exists" or "published" only when the state of the release forbids the action.
 class ReleaseError : public Error {

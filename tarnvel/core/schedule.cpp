@@ -80,7 +80,7 @@ Value to_json(const Stats& stats) {
 Stats stats_of(const std::vector<const cards::CardRecord*>& cards) {
   Stats stats;
   for (const cards::CardRecord* card : cards) {
-    if (card->node) continue;
+    if (card->node || contains(RELEASE_TEXTS, card->type)) continue;
     ++stats.total;
     if (card->bucket == "done") ++stats.done;
     if (card->bucket == "todo") ++stats.todo;

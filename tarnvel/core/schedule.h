@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,8 +24,11 @@ int workdays_between(const Date& first, const Date& last, const std::vector<Date
 /// whole. `start` itself for 0 and below; at most 9999-12-31.
 Date add_workdays(const Date& start, double n, const std::vector<Date>& holidays = {});
 
-/// Figures of a list of cards, in the order of their JSON form. Nodes count nowhere, unscheduled cards only
-/// in the numbers of cards and in `pct`.
+/// The types of cards that are the texts of a release.
+inline constexpr std::array<std::string_view, 2> RELEASE_TEXTS = {"release-note", "user-guide"};
+
+/// Figures of a list of cards, in the order of their JSON form. Nodes and the texts of a release count
+/// nowhere, other unscheduled cards only in the numbers of cards and in `pct`.
 struct Stats {
   int total = 0, done = 0, todo = 0, inprog = 0, totest = 0, revise = 0;
   double est_total = 0, est_left = 0;  // hours

@@ -68,7 +68,9 @@ TEST(Schedule, stats_leave_out_nodes_and_the_hours_of_unscheduled_cards) {
   cards::CardRecord node = card("todo", 0, 0, false), unscheduled = card("todo", 50, 50, false);
   node.node = true;
   unscheduled.unscheduled = true;
-  EXPECT_EQ(json_line(to_json(stats_of({&done, &open, &node, &unscheduled}))),
+  cards::CardRecord note = card("done", 4, 0);
+  note.type = "release-note";
+  EXPECT_EQ(json_line(to_json(stats_of({&done, &open, &node, &unscheduled, &note}))),
             R"({"total": 3, "done": 1, "todo": 1, "inprog": 1, "totest": 0, "revise": 0, "est_total": 9.0, )"
             R"("est_left": 3.0, "unestimated": 1, "pct": 33, "wpct": 66})");
   EXPECT_EQ(stats_of({&unscheduled, &done}).wpct, 100);

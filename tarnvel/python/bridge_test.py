@@ -14,6 +14,7 @@ from mkdocs.commands.build import build
 from mkdocs.config import load_config
 from mkdocs.exceptions import PluginError
 
+from tarnvel.door import Door
 from tarnvel.guard import clean, escape_once
 from tarnvel.site_hooks import make_hooks
 
@@ -24,6 +25,7 @@ class GuardTest(unittest.TestCase):
     def test_keeps_what_can_do_no_harm(self):
         for page in (
             '<p class="a" data-x="&lt;" style="color:red">1 &lt; 2 <a href="https://a.example/a.md?b&amp;c">d</a></p>',
+            '<div style="position:relative;height:330px;margin:4px 0 10px 0"><b class="md-button">g</b></div>',
             '<a href="../a%20b.html#c:d">e</a><a href="mailto:a@b.example">f</a><img src="a.png" width="4">',
             '<ul><li>one<li>two</ul><input type="checkbox" disabled="">',
             '<script type="application/json" id="a-data">{"users":["\\u003c"]}</script>',
@@ -44,6 +46,12 @@ class GuardTest(unittest.TestCase):
             'srcset="//a.example/a.png"',
             'style="background:URL(a)"',
             'style="background:u\\72l(a)"',
+            'style="color:red;POSITION : fixed"',
+            'style="position/**/:fixed"',
+            'style="position:relative;height:9000px;top:-900px;background:white"',
+            'style="margin:0 0 0 -900px"',
+            'style="height:9000px;translate:0 -900px"',
+            'class="a md-overlay"',
             'id="__config"',
             'name="body"',
             'class="a mermaid"',
@@ -127,23 +135,90 @@ class EngineTest(unittest.TestCase):
             self.assertIn("<title>&lt;A&gt;", (hub / "site/index.html").read_text("utf-8"))
 
 
+class SettingsTest(unittest.TestCase):
+    def test_what_a_team_has_set_has_its_effect(self):
+        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+            hub = Path(folder)
+            (hub / "cards").mkdir()
+            (hub / "tarnvel.yml").write_text("")
+            (hub / "cards/a.md").write_text("---\nhide: [toc, '<b>']\n---\n# A")
+            for font, loaded in (("", False), (", font: {text: Inter}", True)):
+                (hub / "mkdocs.yml").write_text(
+                    f"site_name: Crumb & Co\ndocs_dir: cards\ntheme: {{name: material{font}}}\n"
+                )
+                config = load_config(str(hub / "mkdocs.yml"))
+                on_pre_build, on_page_markdown = make_hooks(hub)
+                config["plugins"].events["pre_build"].append(on_pre_build)
+                config["plugins"].events["page_markdown"].append(on_page_markdown)
+                build(config)
+                page = (hub / "site/a.html").read_text("utf-8")
+                self.assertEqual("family=Inter" in page, loaded)
+                self.assertEqual("fonts.googleapis" in page, loaded)
+            self.assertIn('title="Crumb &amp; Co"', page)
+            self.assertRegex(page, r'data-md-type="toc" hidden')
+            self.assertNotRegex(page, r'data-md-type="navigation" hidden')
+
+
+class DoorTest(unittest.TestCase):
+    def test_lets_in_this_user_on_the_sites_own_pages(self):
+        finish = mock.Mock()
+        server = SimpleNamespace(server_port=80, server_address=("127.0.0.1", 80), finish_request=finish)
+        server.get_app = lambda: lambda environ, start: "page"
+        server.set_app = lambda app: setattr(server, "app", app)
+        engine = mock.Mock(side_effect=[{"foreign": True}, {"foreign": False}, PluginError(""), {"foreign": False}])
+        Door(server, engine)
+        request = mock.Mock(**{"getpeername.side_effect": [("127.0.0.1", 5), OSError()]})
+        for _ in range(4):
+            server.finish_request(request, ("127.0.0.1", 5))
+        self.assertEqual(engine.call_args[0][0], {"do": "visitor", "from": 5, "to": 80})
+        finish.assert_called_once()
+
+        for headers, let_in in (
+            ({"HOST": "localhost:80"}, True),
+            ({"HOST": "127.0.0.1:80", "SEC_FETCH_SITE": "same-origin"}, True),
+            ({"HOST": "127.0.0.1:80", "SEC_FETCH_SITE": "cross-site", "SEC_FETCH_MODE": "navigate"}, True),
+            ({"HOST": "127.0.0.1:80", "SEC_FETCH_SITE": "cross-site", "SEC_FETCH_MODE": "no-cors"}, False),
+            ({"HOST": "evil.example:80"}, False),
+            ({}, False),
+        ):
+            environ = {f"HTTP_{name}": value for name, value in headers.items()}
+            self.assertEqual(server.app(environ, mock.Mock()) == "page", let_in, headers)
+
+    def test_waits_while_nobody_looks(self):
+        server = mock.Mock(server_port=80, server_address=("127.0.0.1", 80))
+        with mock.patch("tarnvel.door.time") as time:
+            time.monotonic.return_value = 0
+            door = Door(server, None)
+            (answer_visitor,) = server.set_app.call_args[0]
+            time.monotonic.return_value = 60
+            door.wait_for_visitor()
+            time.sleep.assert_not_called()
+            time.monotonic.return_value = 600
+            time.sleep.side_effect = lambda _: answer_visitor({"HTTP_HOST": "localhost:80"}, mock.Mock())
+            door.wait_for_visitor()
+            time.sleep.assert_called_once()
+
+
 class SearchTest(unittest.TestCase):
     def test_reads_the_hubs_language_where_the_theme_can(self):
-        for language, languages in (
-            ("ru", ["en", "ru"]),
-            ("pt-BR", ["en", "pt"]),
-            ("ja", ["ja"]),
-            ("en", None),
-            ("zh", None),
-            ("Russian", None),
-            ("xx", None),
+        for language, text, languages in (
+            ("ru", "A", ["en", "ru"]),
+            ("pt-BR", "A", ["en", "pt"]),
+            ("ja", "A", ["ja"]),
+            ("en", "Выдать книгу", None),
+            ("zh", "A", None),
+            ("Russian", "A", None),
+            ("xx", "A", None),
+            ("''", "## Execution\n\nВыдать книгу", ["en", "ru"]),
+            ("''", "## Execution\n\n本を貸し出す", ["ja"]),
+            ("''", "Größe und Café, ein Я" + "a" * 99, None),
         ):
             with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
                 hub = Path(folder)
                 (hub / "cards").mkdir()
                 (hub / "tarnvel.yml").write_text(f"project: {{language: {language}}}\n")
                 (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n")
-                (hub / "cards/a.md").write_text("A")
+                (hub / "cards/a.md").write_text(f"---\ncard: {{key: A}}\n---\n{text}", "utf-8")
                 config = load_config(str(hub / "mkdocs.yml"), theme="material")
                 on_pre_build, _ = make_hooks(hub)
                 config["plugins"].events["pre_build"].append(on_pre_build)

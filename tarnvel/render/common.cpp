@@ -45,6 +45,8 @@ Cards all_cards(const cards::Sections& sections) {
 
 bool is_checklist(const config::Config& cfg) { return cfg.scheduling == "none"; }
 
+bool is_rated(const cards::CardRecord& card) { return card.estimated || !card.unscheduled; }
+
 std::string day_text(const Date& day, std::string_view pattern) {
   return format_time(std::chrono::sys_days(day), pattern);
 }

@@ -67,9 +67,17 @@ std::optional<int> start_to_review(const std::vector<cards::Flip>& history) {
   return days_from(start->first, review->first);
 }
 
+/// Without the moves within a stage, as from one review to the next, which end no stay.
+std::vector<cards::Flip> stays_of(const CardRecord& card) {
+  std::vector<cards::Flip> stays = card.history;
+  const auto repeated = std::ranges::unique(stays, {}, &cards::Flip::second);
+  stays.erase(repeated.begin(), repeated.end());
+  return stays;
+}
+
 void add_card(Measures& measures, const CardRecord& card, const std::string& section, const Date& today) {
   ++measures.now_there[card.bucket];
-  const std::vector<cards::Flip>& history = card.history;
+  const std::vector<cards::Flip> history = stays_of(card);
   for (std::size_t i = 1; i < history.size(); ++i) {
     measures.stays[history[i - 1].second].push_back(days_from(history[i - 1].first, history[i].first));
   }

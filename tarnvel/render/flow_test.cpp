@@ -55,6 +55,17 @@ TEST(Flow, NamesTheStagesAsTheHubDoes) {
                     EndsWith("## Waiting longest\n\n_No card waits._\n")));
 }
 
+TEST(Flow, AMoveFromOneReviewToTheNextEndsNoStay) {
+  const cards::Sections sections = {
+      {"a",
+       {moved("key: A, status: Done",
+              {{"2025-02-01", "totest"}, {"2025-02-05", "totest"}, {"2025-02-09", "done"}}),
+        moved("key: B, status: To Test", {{"2025-03-01", "totest"}, {"2025-03-04", "totest"}})}}};
+  EXPECT_THAT(
+      render_flow(page_config(), sections),
+      AllOf(HasSubstr("| 🧪 To test | 2 | 6 days | 8 days | 1 |"), EndsWith("| 🧪 | 4 days |\n")));
+}
+
 TEST(Flow, SaysSoWhenNothingHasMoved) {
   config::Config cfg = page_config();
   cfg.scheduling = "none";

@@ -213,6 +213,11 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
   return result;
 }
 
+bool is_own_hook(const fs::path& file) {
+  // The text has never changed. Whoever changes it has to know this one for ever.
+  return is_file(file) && read_text(file, {.lossy = true}) == HOOK_TEMPLATE;
+}
+
 void retell_lifecycle(const config::Config& cfg) {
   const fs::path about = cfg.root / ABOUT;
   if (!is_file(about) || !repository::may_change(cfg.root, about)) return;

@@ -1,5 +1,6 @@
 // The period filter of the efficiency page and the charts of the daily one. Both read the page's data island:
-// `series[developer][day]` is [cards finished, hours spent, hours estimated]; days are texts, YYYY-MM-DD.
+// `series[developer][day]` is [cards finished, hours spent, hours estimated, hours spent on cards that nobody
+// estimates]; days are texts, YYYY-MM-DD.
 (() => {
   'use strict';
 
@@ -49,11 +50,12 @@
   const hours = (value) => `${Number(fixed(value, 1))}h`;
 
   function total(tallies) {
-    const sum = { finished: 0, spent: 0, est: 0 };
-    for (const [finished, spent, est] of tallies) {
+    const sum = { finished: 0, spent: 0, est: 0, rated: 0 };
+    for (const [finished, spent, est, unrated = 0] of tallies) {
       sum.finished += finished;
       sum.spent += spent;
       sum.est += est;
+      sum.rated += spent - unrated;
     }
     return sum;
   }
@@ -140,19 +142,22 @@
     const tallies = days
       .filter((day) => day >= from && (!to || day <= to))
       .map((day) => data.series[name][day]);
-    const { finished, spent, est } = total(tallies);
+    const { finished, spent, est, rated } = total(tallies);
     const workdays = Math.max(
       workdaysBetween(from > days[0] ? from : days[0], to ?? today()),
       tallies.length,
       1,
     );
     const capacity = workdays * data.hoursPerDay;
-    const daily = tallies.filter((tally) => tally[1] > 0).map((tally) => (100 * tally[2]) / tally[1]);
+    const daily = tallies
+      .map((tally) => total([tally]))
+      .filter((day) => day.rated > 0)
+      .map((day) => (100 * day.est) / day.rated);
     return [
       bold(name),
       finished,
-      `${hours(est)} / ${hours(spent)}`,
-      spent > 0 ? percentage((100 * est) / spent, 70, 100) : '—',
+      `${hours(est)} / ${hours(rated)}`,
+      rated > 0 ? percentage((100 * est) / rated, 70, 100) : '—',
       daily.length ? percentage(daily.reduce((a, b) => a + b) / daily.length, 70, 100) : '—',
       bold(fixed(finished / workdays, 1)),
       bold(`${fixed(spent / workdays, 1)}h`),
@@ -222,7 +227,7 @@
     '-chart-eff': {
       title: 'Efficiency',
       unit: '%',
-      value: (sum) => (sum.spent > 0 ? (100 * sum.est) / sum.spent : null),
+      value: (sum) => (sum.rated > 0 ? (100 * sum.est) / sum.rated : null),
       guide: () => 100,
     },
     '-chart-tickets': {
@@ -237,6 +242,9 @@
       guide: (data) => data.hoursPerDay,
     },
   };
+
+  /** What every sheet of paper has room for, in pixels of CSS, and what can be read on it. */
+  const PAPER = { width: 660, text: '#4b515e' };
 
   const themeColour = (name) => getComputedStyle(document.body).getPropertyValue(name).trim();
   const textColour = () => themeColour('--md-default-fg-color--light');
@@ -379,13 +387,29 @@
     return library;
   }
 
-  function followTheme() {
-    Chart.defaults.color = textColour();
-    Chart.defaults.font.family = getComputedStyle(document.body).fontFamily;
+  function colourText(colour) {
+    Chart.defaults.color = colour;
     for (const chart of Object.values(Chart.instances)) {
-      for (const axis of ['x', 'y']) chart.options.scales[axis].ticks.color = textColour();
+      for (const axis of ['x', 'y']) chart.options.scales[axis].ticks.color = colour;
       chart.update();
     }
+  }
+
+  function followTheme() {
+    Chart.defaults.font.family = getComputedStyle(document.body).fontFamily;
+    colourText(textColour());
+  }
+
+  /** The browser lays the page out for paper, but leaves each canvas as it was drawn for the screen. */
+  function followPrinter() {
+    addEventListener('beforeprint', () => {
+      colourText(PAPER.text);
+      for (const chart of Object.values(Chart.instances)) chart.resize(PAPER.width, chart.height);
+    });
+    addEventListener('afterprint', () => {
+      followTheme();
+      for (const chart of Object.values(Chart.instances)) chart.resize();
+    });
   }
 
   async function initCharts() {
@@ -397,6 +421,7 @@
     if (first) {
       new MutationObserver(followTheme).observe(document.body, { attributeFilter: ['data-md-color-scheme'] });
       matchMedia('(prefers-color-scheme: dark)').addEventListener('change', followTheme);
+      followPrinter();
     }
     if (!bar.isConnected) return;
     for (const ofAnEarlierPage of Object.values(Chart.instances)) ofAnEarlierPage.destroy();

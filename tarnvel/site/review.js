@@ -22,22 +22,31 @@
 
   const reviewForm = () => document.querySelector('[data-rv="accept"]')?.closest('[data-key]');
   const draftFields = (form) => form.querySelectorAll('textarea, input');
-  const draftName = (form) => `tarnvelReview:${form.dataset.key}`;
+  const draftName = () => `tarnvelReview:${location.pathname}`;
 
+  /** What was handed to the board stays here, too, until the card was decided. */
   function keepDraft() {
     const form = reviewForm();
-    if (!form || form.dataset.sent) return;
-    const draft = {};
+    if (!form) return;
+    const draft = { sent: Boolean(form.dataset.sent) };
     for (const field of draftFields(form)) {
       const text = field.type === 'password' ? '' : field.value;
       const cursor = field === document.activeElement && [field.selectionStart, field.selectionEnd];
       if (text || cursor) draft[field.dataset.rv] = { text, cursor };
     }
-    store(draftName(form), draft);
+    store(draftName(), draft);
+  }
+
+  function isOnPage(text) {
+    const bare = (words) => words.replace(/\s+/g, ' ').trim();
+    return Boolean(text) && bare(document.querySelector('.md-typeset').textContent).includes(bare(text));
   }
 
   function restoreDraft(form) {
-    const draft = stored(draftName(form));
+    const draft = stored(draftName());
+    // The card has been back to its developer since, with these words in its log.
+    if (draft.sent && isOnPage(draft.comment?.text)) return store(draftName(), {});
+    if (draft.sent) form.dataset.sent = '1';
     for (const field of draftFields(form)) {
       const { text, cursor } = draft[field.dataset.rv] ?? {};
       if (text) field.value = text;
@@ -45,6 +54,18 @@
       field.focus({ preventScroll: true });
       field.setSelectionRange(...cursor);
     }
+  }
+
+  /** The card has left its review, and the form is gone. Words that nobody has got yet stay to be copied. */
+  function showUnsentWords() {
+    const { sent, comment } = stored(draftName());
+    if (sent || !comment?.text) return store(draftName(), {});
+    const words = Object.assign(document.createElement('blockquote'), {
+      className: 'tarnvel-unsent',
+      textContent: comment.text,
+    });
+    const remark = 'This card is no longer in review. Your comment was not sent:';
+    document.querySelector('.md-typeset h1')?.after(remark, words);
   }
 
   /** The page's folds by their titles, in which figures may change. */
@@ -92,8 +113,8 @@
     const order = { card: form.dataset.key, do: decision, by: field('reviewer').value.trim(), note };
     const pairs = Object.entries(order).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
     window.open(`${board.href.split('#')[0]}#${pairs.join('&')}`, '_blank', 'noopener');
-    store(draftName(form), {});
     form.dataset.sent = '1';
+    keepDraft();
     say('Confirm it on the board.');
   }
 
@@ -102,7 +123,8 @@
     if (!loaded) restoreView();
     loaded = true;
     const form = reviewForm();
-    if (!form || form.dataset.bound) return;
+    if (!form) return showUnsentWords();
+    if (form.dataset.bound) return;
     form.dataset.bound = '1';
     form.querySelector('[data-rv="msg"]')?.setAttribute('role', 'status');
     form.addEventListener('click', ({ target }) => {
@@ -117,15 +139,19 @@
   }
 
   // Letters that are typed while a page loads are lost, and so is what the search has found: the next version
-  // waits for a pause, and until the search is closed.
+  // waits for a pause, for the end of a word that is put together from several keys, and until the search is
+  // closed.
   const PAUSE_MS = 1000;
   let lastTyped = 0;
+  let composing = false;
   addEventListener('input', () => (lastTyped = Date.now()));
+  addEventListener('compositionstart', () => (composing = true));
+  addEventListener('compositionend', () => (composing = false));
   addEventListener('newversion', (event) => {
     event.preventDefault();
     const load = () => {
       const searching = document.getElementById('__search')?.checked;
-      const early = searching ? PAUSE_MS : lastTyped + PAUSE_MS - Date.now();
+      const early = searching || composing ? PAUSE_MS : lastTyped + PAUSE_MS - Date.now();
       if (early > 0) setTimeout(load, early);
       else location.reload();
     };

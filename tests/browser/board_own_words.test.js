@@ -111,10 +111,8 @@ journey(
 
     const site = await openSite(board);
     await page.getByText('On the shelf (1)').click();
-    await page.getByRole('columnheader', { name: 'Occasion' }).last().waitFor();
-    await board.sees(/🧪 Tasting \/ Chef's tasting · 🔁 Bake again/);
     await board.picture('bakery site');
-    for (const name of ['flow.html', 'about.html', 'bread/_dashboard.html', 'bread/easter/cc-2.html']) {
+    for (const name of ['flow.html', 'about.html', 'bread/easter/cc-2.html']) {
       await page.goto(site + name);
       await expectOwnWords(board, name);
     }

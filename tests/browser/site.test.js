@@ -1,6 +1,8 @@
 // Who does not work on the board reads the dashboard site: the real MkDocs, and its pages in a browser.
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
+import http from 'node:http';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { PNG, journey } from './board.js';
@@ -117,6 +119,67 @@ describe('a built site has no dead link', () => {
   });
 });
 
+const programsOf = (machine, hub, marker) => {
+  const touch = `open(${JSON.stringify(machine.path(marker))}, 'w')\n`;
+  return { hook: `${fs.readFileSync(path.join(hub, 'tools/tarnvel_hook.py'), 'utf8')}${touch}`, touch };
+};
+
+describe('what a hub brings', () => {
+  onAMachine('is never taken for a part of our own hook', (machine) => {
+    const hub = newHub(machine, '');
+    const { touch } = programsOf(machine, hub, 'ran');
+    for (const name of [
+      'tarnvel/__init__.py',
+      'tools/tarnvel/__init__.py',
+      'mkdocs.py',
+      'yaml.py',
+      'tools/html.py',
+    ])
+      write(hub, name, touch);
+    machine.env.PYTHONPATH = ':/nowhere:';
+    build(machine, hub);
+    assert.equal(fs.existsSync(machine.path('ran')), false);
+  });
+
+  onAMachine('does not run when an agent builds the site', (machine) => {
+    const hub = newHub(machine, '');
+    write(hub, 'tools/tarnvel_hook.py', programsOf(machine, hub, 'ran').hook);
+    for (const mode of ['build', 'serve'])
+      assert.throws(
+        () => machine.run('--hub', hub, 'site', mode),
+        ({ stderr }) => /tarnvel_hook\.py.*A person has to agree first/s.test(stderr),
+      );
+    assert.equal(fs.existsSync(machine.path('ran')), false);
+    machine.env.TARNVEL_RUN_SITE_PROGRAMS = '1';
+    build(machine, hub);
+    assert.equal(fs.existsSync(machine.path('ran')), true);
+  });
+});
+
+journey(
+  'the programs of a hub run once a person has agreed to them',
+  {
+    async prepare(board) {
+      await useFreePort(board.hub);
+      write(board.hub, 'tools/tarnvel_hook.py', programsOf(board.machine, board.hub, 'ran').hook);
+    },
+  },
+  async (board, page) => {
+    const ran = () => fs.existsSync(board.machine.path('ran'));
+    const openDashboards = () => page.getByRole('button', { name: 'Dashboards' }).click();
+    await openDashboards();
+    const question = page.getByRole('dialog');
+    await question.getByText('tools/tarnvel_hook.py').waitFor();
+    assert.equal(ran(), false);
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await openDashboards();
+    const site = page.context().waitForEvent('page');
+    await question.getByRole('button', { name: 'Run them' }).click();
+    await (await site).locator('.md-header').waitFor();
+    assert.equal(ran(), true);
+  },
+);
+
 describe('a served site', () => {
   const machine = new Machine();
   let hub, url, server;
@@ -212,6 +275,23 @@ Rules.
       async () => (await page.keyboard.press('Space'), page.locator('.md-search-result__item').count()),
     );
   }
+
+  test('is for this user, and for its own pages', { skip: process.getuid?.() !== 0 }, async () => {
+    const asUser = (uid) => {
+      const script = `import urllib.request as r; print(r.urlopen('${url}').status)`;
+      return spawnSync('/usr/bin/python3', ['-c', script], {
+        uid,
+        gid: uid,
+        env: {},
+        encoding: 'utf8',
+      }).stdout.trim();
+    };
+    assert.deepEqual([asUser(0), asUser(65534)], ['200', '']);
+    const statusFor = (headers) =>
+      new Promise((resolve) => http.get(url, { headers }, (reply) => resolve(reply.resume().statusCode)));
+    assert.equal(await statusFor({ Host: 'evil.example' }), 403);
+    assert.equal(await statusFor({ 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' }), 403);
+  });
 
   visit('tells the figures of the summary', async (page) => {
     const summary = machine.run('--hub', hub, 'summary');
@@ -326,6 +406,34 @@ Rules.
   });
 
   visit(
+    'is printed dark on white, with the whole of its charts',
+    async (page) => {
+      await page.goto(`${url}daily-efficiency.html`);
+      const widths = () =>
+        page
+          .locator('canvas')
+          .evaluateAll((all) => all.map((canvas) => canvas.getBoundingClientRect().width));
+      await until(
+        'the charts',
+        async () => (await page.evaluate(() => typeof Chart)) === 'function' && (await widths())[0] > 300,
+      );
+      await page.emulateMedia({ media: 'print', colorScheme: 'dark' });
+      // As the browser does it: nothing else happens before the sheets are drawn.
+      const printed = await page.evaluate(() => {
+        dispatchEvent(new Event('beforeprint'));
+        return [...document.querySelectorAll('canvas')].map((canvas) => canvas.getBoundingClientRect().width);
+      });
+      assert.deepEqual(printed, [660, 660, 660, 660]);
+      const colour = await page.locator('h1').evaluate((heading) => getComputedStyle(heading).color);
+      assert.equal(colour, 'rgb(26, 29, 36)');
+      await page.emulateMedia({ media: 'screen' });
+      await page.evaluate(() => dispatchEvent(new Event('afterprint')));
+      await until('the old width', async () => (await widths())[0] > 700);
+    },
+    { colorScheme: 'dark' },
+  );
+
+  visit(
     'tells on a phone what the cards are about',
     async (page) => {
       const { x, width } = await page.getByText('A page with my loans').boundingBox();
@@ -410,6 +518,30 @@ Rules.
     assert.equal(await field('Your name').inputValue(), 'Jo');
     assert.equal(await field('Access code').inputValue(), '');
     assert.doesNotMatch(await page.evaluate(() => JSON.stringify(sessionStorage)), /1234/);
+
+    // A word that is put together from several keys takes as long as it takes.
+    const compose = (type) => field('Review comment').dispatchEvent(type, { bubbles: true });
+    await compose('compositionstart');
+    const told = page.evaluate(
+      () => new Promise((resolve) => addEventListener('newversion', () => resolve())),
+    );
+    const composed = change('Composed.');
+    await told;
+    await page.waitForTimeout(1500);
+    assert.equal(loads, 0);
+    await compose('compositionend');
+    await composed;
+
+    const file = path.join(hub, 'cards', IN_REVIEW.replace('html', 'md'));
+    const card = fs.readFileSync(file, 'utf8');
+    fs.writeFileSync(file, card.replace('status: To Test', 'status: In Progress'));
+    await page.getByText('Your comment was not sent').waitFor();
+    await page.getByText('The strap is old, worn and torn off.').waitFor();
+    fs.writeFileSync(file, card);
+    await until(
+      'her words in the form',
+      async () => (await field('Review comment').inputValue()) === 'The strap is old, worn and torn off.',
+    );
   });
 
   visit('runs nothing that a card says', async (page) => {
@@ -474,11 +606,9 @@ Rules.
 async function siteOf(board, guid) {
   const address = new URL(`/api/hub/${guid}/site`, board.url);
   const headers = { 'Content-Type': 'application/json' };
-  return until('the site', async () => {
-    const answer = await (await fetch(address, { method: 'POST', headers, body: '{}' })).json();
-    assert.match(answer.error ?? 'still being built', /still being built/);
-    return answer.url;
-  });
+  const answer = await (await fetch(address, { method: 'POST', headers, body: '{}' })).json();
+  assert.ok(answer.url, answer.error);
+  return answer.url;
 }
 
 const guidOf = (board) => board.url.split('/').at(-1);
@@ -508,6 +638,17 @@ journey(
       await tab.locator('.md-header', { hasText: name }).waitFor();
       assert.match(await tab.locator('a.tarnvel-board').getAttribute('href'), new RegExp(`${guid}$`));
     }
+
+    // Another clone has taken the place of the first.
+    const { guid } = hubs.find((hub) => hub.path === board.hub);
+    const { tab } = sites[0];
+    const copy = board.machine.path('copy');
+    fs.cpSync(board.hub, copy, { recursive: true });
+    fs.rmSync(board.hub, { recursive: true });
+    write(copy, 'cards/roadmap.md', '# Cloned afresh\n');
+    fs.renameSync(copy, board.hub);
+    await tab.goto(`${await siteOf(board, guid)}roadmap.html`);
+    await tab.getByRole('heading', { name: 'Cloned afresh' }).waitFor();
 
     process.kill(board.server.pid, 'SIGKILL');
     await until(
@@ -576,6 +717,11 @@ journey(
 
     board.page = await opened(() => site.getByRole('button', { name: 'Accept' }).click());
     await site.getByText('Confirm it on the board.').waitFor();
+    await site.reload();
+    await until(
+      'the words that nobody has confirmed',
+      async () => (await site.getByPlaceholder('Review comment').inputValue()) === 'Fine & dandy, 100% #1',
+    );
     assert.equal(await board.page.getByLabel('Your words').inputValue(), 'Fine & dandy, 100% #1');
     assert.match(board.card('TS-5'), /status: To Test/);
     await board.accept('TS-5');

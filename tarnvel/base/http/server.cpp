@@ -278,4 +278,6 @@ std::string first_value(std::string_view query, std::string_view name, std::stri
   return std::string(fallback);
 }
 
+bool is_foreign_caller(int from_port, int to_port) { return port::is_foreign(from_port, to_port); }
+
 }  // namespace tarnvel

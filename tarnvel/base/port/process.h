@@ -36,7 +36,7 @@ std::optional<double> start_time(int pid);
 
 /// Signals as the program expects them; standard streams that are open and carry UTF-8 bytes as they are.
 void prepare_process();
-enum class Stream { OUTPUT, ERRORS };
+enum class Stream { INPUT, OUTPUT, ERRORS };
 bool is_terminal(Stream stream);
 /// While it lives, the terminal on standard input does not show what is typed.
 class HiddenTyping {

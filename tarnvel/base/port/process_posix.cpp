@@ -171,7 +171,11 @@ void prepare_process() {
   }
 }
 
-bool is_terminal(Stream stream) { return isatty(stream == Stream::OUTPUT ? STDOUT_FILENO : STDERR_FILENO); }
+bool is_terminal(Stream stream) {
+  return isatty(stream == Stream::INPUT    ? STDIN_FILENO
+                : stream == Stream::OUTPUT ? STDOUT_FILENO
+                                           : STDERR_FILENO);
+}
 
 HiddenTyping::HiddenTyping() {
   struct termios terminal = {};

@@ -213,7 +213,9 @@ void prepare_process() {
 }
 
 bool is_terminal(Stream stream) {
-  return is_console(stream == Stream::OUTPUT ? STD_OUTPUT_HANDLE : STD_ERROR_HANDLE);
+  return is_console(stream == Stream::INPUT    ? STD_INPUT_HANDLE
+                    : stream == Stream::OUTPUT ? STD_OUTPUT_HANDLE
+                                               : STD_ERROR_HANDLE);
 }
 
 HiddenTyping::HiddenTyping() {

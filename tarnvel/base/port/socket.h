@@ -70,6 +70,10 @@ class Socket {
   std::intptr_t handle_ = -1;
 };
 
+/// The same for a connection that another process of ours has taken, by the ports of its two ends on
+/// 127.0.0.1.
+bool is_foreign(int from_port, int to_port);
+
 /// Why the last call on a socket failed on this thread, as an `errno` value: EAGAIN when it would have to
 /// wait.
 int socket_error();

@@ -83,6 +83,8 @@ std::vector<Item> items_from(const Call& call) {
   return items;
 }
 
+}  // namespace
+
 /// The system shows the sockets of one's own processes only: what is not among them is foreign.
 bool is_foreign(int from_port, int to_port) {
   const auto own_processes = [](void* list, int size) {
@@ -167,6 +169,8 @@ std::optional<Holder> holder_in_tables(int from_port, int to_port) {
   return std::nullopt;
 }
 
+}  // namespace
+
 bool is_foreign(int from_port, int to_port) {
   std::optional<Holder> holder = ask_for_holder(from_port, to_port);
   if (!holder) holder = holder_in_tables(from_port, to_port);
@@ -175,6 +179,8 @@ bool is_foreign(int from_port, int to_port) {
 }
 
 #endif
+
+namespace {
 
 /// Returns 0, or the error.
 int connect_to(const Socket& socket, const addrinfo& address, double seconds) {

@@ -74,6 +74,19 @@ std::optional<MIB_TCPROW_OWNER_PID> row_of(const sockaddr_in& from, const sockad
   return std::nullopt;
 }
 
+/// Whether the one end belongs to somebody else, or to nobody any more.
+bool has_foreign_holder(const sockaddr_in& from, const sockaddr_in& to) {
+  constexpr std::string_view LOCAL_SYSTEM = "S-1-5-18";
+  const auto row = row_of(from, to);
+  // A socket that nobody holds any more has left the table, or is shown without a process.
+  if (!row) return true;
+  if (row->dwOwningPid == 0) return row->dwState != MIB_TCP_STATE_ESTAB;
+  // Our own user's processes we may always ask.
+  const Handle process(OpenProcess(PROCESS_QUERY_LIMITED_INFORMATION, FALSE, row->dwOwningPid));
+  const std::string user = process ? user_of(process.get()) : "";
+  return user.empty() || (user != user_of(GetCurrentProcess()) && user != LOCAL_SYSTEM);
+}
+
 /// Returns 0, or the error.
 int connect_to(const Socket& socket, const ADDRINFOW& address, double seconds) {
   if (!socket) return socket_error();
@@ -168,15 +181,11 @@ int Socket::send(std::string_view bytes) const {
 void Socket::end_output() const { shutdown(id(handle_), SD_SEND); }
 
 bool Socket::has_foreign_peer() const {
-  constexpr std::string_view LOCAL_SYSTEM = "S-1-5-18";
-  const auto row = row_of(address_of(id(handle_), getpeername), address_of(id(handle_), getsockname));
-  // A socket that nobody holds any more has left the table, or is shown without a process.
-  if (!row) return true;
-  if (row->dwOwningPid == 0) return row->dwState != MIB_TCP_STATE_ESTAB;
-  // Our own user's processes we may always ask.
-  const Handle process(OpenProcess(PROCESS_QUERY_LIMITED_INFORMATION, FALSE, row->dwOwningPid));
-  const std::string user = process ? user_of(process.get()) : "";
-  return user.empty() || (user != user_of(GetCurrentProcess()) && user != LOCAL_SYSTEM);
+  return has_foreign_holder(address_of(id(handle_), getpeername), address_of(id(handle_), getsockname));
+}
+
+bool is_foreign(int from_port, int to_port) {
+  return has_foreign_holder(Loopback(from_port), Loopback(to_port));
 }
 
 int socket_error() { return error_number(static_cast<DWORD>(WSAGetLastError())); }

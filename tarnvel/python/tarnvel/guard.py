@@ -39,7 +39,15 @@ _ISLAND = re.compile(r'<script type="application/json" id="(?!__)[\w-]+">(\{[^<]
 _UNKNOWN_PAGE = re.compile(r"[^:?#]*\.md(?:[?#]|$)")
 _IGNORED_IN_ADDRESS = re.compile(r"[\x00-\x20]")
 _SCHEME = re.compile(r"([^/?#:]*):")
-_FETCHING_STYLE = re.compile(r"url\(|image-set|\\", re.I)
+# In its place in the text an element covers nothing else.
+_HARMFUL_STYLE = re.compile(
+    r"""url\( | image-set | \\ | /\*
+      | position (?!:relative;) | inset | z-index | (?:^|[;\s]) (?:top|left|right|bottom) \s*:
+      | margin [^;]* -[\d.] | calc | (?<!text-)transform | translate | scale | zoom | offset""",
+    re.I | re.X,
+)
+# The theme's own may lie above everything.
+_THEME_CLASS = re.compile(r"mermaid$|md-(?!button)")
 
 
 def escape_once(text):
@@ -60,11 +68,11 @@ def _attribute_ok(name, value):
     if name == "src":
         return _address_ok(value, ())
     if name == "style":
-        return not _FETCHING_STYLE.search(value)
+        return not _HARMFUL_STYLE.search(value)
     if name == "id":  # The theme reads its settings from `__config`.
         return not value.startswith("__")
-    if name == "class":  # For a diagram the theme fetches a library.
-        return "mermaid" not in value.lower().split()
+    if name == "class":  # For a diagram, too, the theme fetches a library.
+        return not any(map(_THEME_CLASS.match, value.lower().split()))
     return name in _HARMLESS or _DATA_NAME.fullmatch(name)
 
 

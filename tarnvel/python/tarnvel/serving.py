@@ -11,6 +11,8 @@ from _thread import interrupt_main
 from mkdocs import livereload
 from mkdocs.exceptions import Abort, PluginError
 
+from .door import Door
+
 # A machine may sleep over midnight, so nobody waits for the hour itself.
 _GLANCE_SECONDS = 5
 # Somebody may never stop writing. Then the next build comes anyway.
@@ -45,10 +47,12 @@ def _files_below(folder):
 
 
 class Follower:
-    """Lets a served site follow its sources, with one build for a change."""
+    """Lets a served site follow its sources, with one build for a change, as long as somebody looks."""
 
-    def __init__(self, hub_config):
-        self._hub_config = hub_config
+    def __init__(self, hub_dir, check_settings, ask_engine):
+        self._settings = [os.path.join(hub_dir, name) for name in ("tarnvel.yml", "mkdocs.yml")]
+        self._check_settings = check_settings
+        self._ask_engine = ask_engine
         self._day = None
         self._write = None
         self._built_from = None
@@ -65,9 +69,13 @@ class Follower:
         return result
 
     def on_serve(self, server, *, config, builder):
+        door = Door(server, self._ask_engine)
+
         def build_again():
             if self._state(config) != self._built_from:
+                door.wait_for_visitor()
                 try:
+                    self._check_settings(config)
                     return builder()
                 except (Exception, Abort) as error:  # The change that mends it has to find us here.
                     # Before it aborts, MkDocs tells why.
@@ -78,11 +86,10 @@ class Follower:
             server._wanted_epoch = server._visible_epoch
 
         _ask_before_reload()
-        sources = config["docs_dir"], config["config_file_path"]
-        for source in sources:
+        for source in (config["docs_dir"], config["config_file_path"]):
             server.unwatch(source)
         server.builder = build_again
-        for source in (*sources, self._hub_config):
+        for source in (config["docs_dir"], *self._settings):
             server.watch(source)
         build_again()  # with what has changed since the first build began
         threading.Thread(target=self._follow_days, name="days", daemon=True).start()
@@ -100,7 +107,7 @@ class Follower:
     def _state(self, config):
         """Differs whenever one of the site's sources has changed."""
         state = {}
-        for file in (config["config_file_path"], self._hub_config, *_files_below(config["docs_dir"])):
+        for file in (*self._settings, *_files_below(config["docs_dir"])):
             with contextlib.suppress(OSError):
                 status = os.stat(file)
                 state[os.path.abspath(file)] = status.st_mtime_ns, status.st_size

@@ -11,6 +11,7 @@ import sys
 import threading
 from collections.abc import Mapping
 
+from markupsafe import Markup
 from mkdocs.exceptions import PluginError
 
 from .guard import Guard, escape_once
@@ -108,6 +109,12 @@ class _Rewriter:
         return {"markdown": markdown, "meta": {"card": _plain(page.meta.get("card"), levels=1)}}
 
 
+def _check_settings(engine, config):
+    """Whoever started us runs nothing that nobody has agreed to, also when a pull has brought it since."""
+    if os.environ.get("TARNVEL_SITE_HUB"):
+        engine.ask({"do": "settings", "file": config["config_file_path"]})
+
+
 def _leave_foreign_files_out(engine, files, config):
     """Links come with a stranger's clone, and may lead to anything that its reader has on the machine."""
     docs = os.path.realpath(config["docs_dir"])
@@ -137,15 +144,18 @@ def _apply(config, reply):
         config["nav"] = reply["nav"]
     for name in ("extra_css", "extra_javascript"):
         config[name].extend(reply.get(name, ()))
-    # Without `font` every page would fetch its fonts from the internet.
-    changes = {"extra": reply.get("extra", {}), "theme": {**reply.get("theme", {}), "font": False}}
+    theme = reply.get("theme", {})
+    own_themes = [settings.get("theme") for settings in config.user_configs]
+    if not any(isinstance(own, Mapping) and "font" in own for own in own_themes):
+        theme["font"] = False  # else every page would fetch fonts from the internet that nobody has asked for
+    changes = {"extra": reply.get("extra", {}), "theme": theme}
     for name, entries in changes.items():
         with contextlib.suppress(KeyError, TypeError):
             for key, value in entries.items():
                 config[name][key] = value
-    # The theme prints both as they are.
+    # The theme prints both as they are, but for one place, where it escapes what does not say that it was.
     for name in ("site_name", "site_description"):
-        config[name] = config[name] and escape_once(config[name])
+        config[name] = config[name] and Markup(escape_once(config[name]))
     # MkDocs leaves the source of a raw <img> alone: with folder addresses it would point one folder too deep.
     config["use_directory_urls"] = False
 
@@ -173,10 +183,38 @@ def _set_search(config, language):
                 plugin.search_index.config["lang"] = languages
 
 
+# Each with the letters by which it is known.
+_LANGUAGES = {
+    "ru": re.compile("[\u0400-\u04FF]+"),
+    "ar": re.compile("[\u0600-\u06FF]+"),
+    "hi": re.compile("[\u0900-\u097F]+"),
+    "th": re.compile("[\u0E00-\u0E7F]+"),
+    "ja": re.compile("[\u3040-\u30FF]+"),
+}
+_CARDS_THAT_TELL = 500
+
+
+def _search_by_letters(_nav, *, config, files, **_):
+    """For hubs that name no language: the theme's search would find no word in another script than ours."""
+    pages = [file.page for file in files.documentation_pages() if file.page]
+    cards = [page.markdown for page in pages if page.meta.get("card")]
+    text = "".join(cards[:: len(cards) // _CARDS_THAT_TELL + 1])
+    letters = {language: sum(map(len, script.findall(text))) for language, script in _LANGUAGES.items()}
+    language = max(letters, key=letters.get)
+    # The headings of cards are English in every hub.
+    if letters[language] > len(text) / 20:
+        _set_search(config, language)
+
+
 def _title(page, markdown):
     # MkDocs gives up on the heading of a page that begins with a comment, and would say " dashboard".
     heading = page.title == " dashboard" and re.search(r"^# (.+)", markdown, re.M)
     return escape_once(heading[1] if heading else str(page.title))
+
+
+def _hidden_parts(names):
+    """What a page's author does not want beside it."""
+    return [part for part in ("navigation", "toc", "tags") if isinstance(names, (str, list)) and part in names]
 
 
 # MkDocs loads the hook file anew for each build of a served site.
@@ -188,7 +226,8 @@ def make_hooks(hub_dir):
     engine = _Engine(hub_dir)
     rewriter = _Rewriter(engine)
     guard = Guard()
-    follower = Follower(os.path.join(hub_dir, "tarnvel.yml"))
+    doorkeeper = _Engine(hub_dir)  # visitors do not wait for a build
+    follower = Follower(hub_dir, functools.partial(_check_settings, engine), doorkeeper.ask)
 
     def on_files(files, *, config, **_):
         return _leave_foreign_files_out(engine, files, config)
@@ -204,10 +243,13 @@ def make_hooks(hub_dir):
         _set_search(config, reply.get("language", ""))
         if guard not in config["markdown_extensions"]:
             config["markdown_extensions"].append(guard)
+        hooks = [("files", on_files), ("nav", rewriter.read_ahead), ("serve", follower.on_serve)]
+        if not reply.get("language"):
+            hooks.append(("nav", _search_by_letters))
         events = config["plugins"].events
         if not events["page_read_source"]:
             events["page_read_source"].append(_read_any_page)
-        for event, hook in (("files", on_files), ("nav", rewriter.read_ahead), ("serve", follower.on_serve)):
+        for event, hook in hooks:
             if hook not in events[event]:
                 events[event].append(hook)
 
@@ -215,7 +257,7 @@ def make_hooks(hub_dir):
         rewritten = rewriter.rewrite(markdown, page)
         # The theme prints both raw, and for <title> it unescapes the first unless there is the second.
         page.title = _title(page, markdown)
-        page.meta = {"title": page.title}
+        page.meta = {"title": page.title, "hide": _hidden_parts(page.meta.get("hide"))}
         return rewritten
 
     return on_pre_build, on_page_markdown

@@ -70,7 +70,7 @@ TEST(Lanes, AreNamedAfterTheHubsOwnStatuses) {
   EXPECT_EQ(_lane_titles(&cfg).at("done"), "✅ ");
 }
 
-TEST(Lists, SpeakAsTheHubDoes) {
+TEST(Lists, ExplainTheirSignsAlikeInEveryHub) {
   config::Config cfg = page_config();
   cfg.scheduling = "none";
   cfg.hierarchy = {{"season", "Season"}, {"occasion", "Occasion"}};
@@ -81,9 +81,10 @@ TEST(Lists, SpeakAsTheHubDoes) {
   EXPECT_THAT(
       three_lists({}, {}, {}, {}, &cfg),
       AllOf(HasSubstr(
-                "<small>Depends on: ✅ On the shelf · 🧪 Tasting / Chef's tasting · ⬜ not started · "
-                "🟢 = all dependencies On the shelf → card is startable now.</small>\n"),
-            Not(HasSubstr("Story"))));
+                "<small>Depends on: ✅ done · 🔨 in progress · 🧪 to test · 🔁 revise · ⬜ not "
+                "started · "
+                "🟢 = all dependencies Done → card is startable now.</small>\n"),
+            HasSubstr("| Card | Story |")));
 }
 
 TEST(SectionPage, TellsTheEffortInHoursOrSteps) {

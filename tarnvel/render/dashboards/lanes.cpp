@@ -20,13 +20,9 @@ constexpr Stage STAGES[] = {{"inprog", "In progress", ""},
                             {"done", "Done", ""}};
 
 constexpr char FUNCTIONAL_TITLE[] = "📝 Functional — awaiting technical grounding";
-/// The stages of dependencies, and what their signs mean unless the hub has words of its own.
-constexpr std::pair<const char*, const char*> SIGNS[] = {{"done", "done"},
-                                                         {"inprog", "in progress"},
-                                                         {"totest", "to test"},
-                                                         {"revise", "revise"},
-                                                         {"todo", "not started"}};
-constexpr char USUAL_BACKLOG[] = "to do";
+constexpr char LEGEND[] =
+    "<small>Depends on: ✅ done · 🔨 in progress · 🧪 to test · 🔁 revise · ⬜ not started · "
+    "🟢 = all dependencies Done → card is startable now.";
 constexpr char HOURS_LEGEND[] = " Est = total hours (AI + developer check); ≈ = fallback estimate.";
 
 /// The cells of one page's cards.
@@ -34,7 +30,6 @@ struct Rows {
   const fs::path& from_dir;
   const schedule::KeyBuckets& key_bucket;
   const SectionMap& with_section;
-  std::string story;  // what the hub calls one
   bool checklist;
 
   std::string row(const CardRecord& card) const {
@@ -44,7 +39,7 @@ struct Rows {
   std::string func_row(const CardRecord& card) const { return start(card) + _md_cell(card.task) + " |"; }
 
   Lines columns(const Lines& own) const {
-    Lines all = with_section.empty() ? Lines{"Card", story} : Lines{"Card", "Section", story};
+    Lines all = with_section.empty() ? Lines{"Card", "Story"} : Lines{"Card", "Section", "Story"};
     all.insert(all.end(), own.begin(), own.end());
     return all;
   }
@@ -77,21 +72,6 @@ Lines status_names(const config::Config& cfg, std::string_view bucket) {
   return names;
 }
 
-std::string legend(const config::Config* cfg, bool checklist) {
-  const auto words = [&](const char* bucket, const char* usual) -> std::string {
-    if (!cfg || cfg->statuses.empty()) return usual;
-    const std::string own = join(status_names(*cfg, bucket), " / ");
-    return folded(own) == folded(usual) || folded(own) == USUAL_BACKLOG ? usual : _md_cell(own);
-  };
-  Lines signs;
-  for (const auto& [bucket, usual] : SIGNS) {
-    const std::string meaning = words(bucket, usual);
-    if (!meaning.empty()) signs.push_back(std::string(schedule::bucket_icon(bucket)) + " " + meaning);
-  }
-  return "<small>Depends on: " + join(signs, " · ") + " · 🟢 = all dependencies " + words("done", "Done") +
-         " → card is startable now." + (checklist ? "" : HOURS_LEGEND) + "</small>\n";
-}
-
 }  // namespace
 
 std::map<std::string, std::string> _lane_titles(const config::Config* cfg) {
@@ -108,8 +88,7 @@ std::map<std::string, std::string> _lane_titles(const config::Config* cfg) {
 std::string three_lists(const common::Cards& cards, const fs::path& from_dir,
                         const schedule::KeyBuckets& key_bucket, const SectionMap& with_section,
                         const config::Config* cfg) {
-  const std::string story = cfg && !cfg->hierarchy.empty() ? _md_cell(cfg->hierarchy.back().label) : "Story";
-  const Rows cells{from_dir, key_bucket, with_section, story, cfg && common::is_checklist(*cfg)};
+  const Rows cells{from_dir, key_bucket, with_section, cfg && common::is_checklist(*cfg)};
   std::map<std::string, Lines> rows;
   Lines functional;
   for (const CardRecord* card : cards) {
@@ -134,7 +113,7 @@ std::string three_lists(const common::Cards& cards, const fs::path& from_dir,
   if (!rows["totest"].empty()) blocks.push_back(lane("totest", "warning", {"Task"}, true));
   if (!rows["revise"].empty()) blocks.push_back(lane("revise", "danger", {"Task"}, true));
   blocks.push_back(lane("todo", "note", {"Task", "Depends on"}, false));
-  blocks.push_back(legend(cfg, cells.checklist));
+  blocks.push_back(std::string(LEGEND) + (cells.checklist ? "" : HOURS_LEGEND) + "</small>\n");
   blocks.push_back(lane("done", "success", {"Task"}, false));
   return join(blocks, "\n");
 }

@@ -13,11 +13,11 @@ constexpr char INTRODUCTION[] = R"(
 
 [⬅ Global dashboard](index.md) · [⚡ Efficiency totals & matrix](efficiency.md)
 
-Three daily views of the same work — read together they catch what a single total hides: a 600%-efficiency day with one booked hour shows as a spike on the first chart and a dip on the other two. Each card counts on the day the dev finished it (**{review}** flip; {review} + {closed} cards), with its whole `spentHours` booked to that day. Weekdays with nothing finished show as **0** — visible idle time, by design.
+Three daily views of the same work — read together they catch what a single total hides: a 600%-efficiency day with one booked hour shows as a spike on the first chart and a dip on the other two. Each card counts on the day the dev finished it (**To Test** flip; To Test + Done cards), with its whole `spentHours` booked to that day. Weekdays with nothing finished show as **0** — visible idle time, by design.
 
 )";
 
-constexpr char NO_DATA[] = "_No finished cards yet — charts appear after the first card reaches {review}._\n";
+constexpr char NO_DATA[] = "_No finished cards yet — charts appear after the first card reaches To Test._\n";
 
 constexpr char BURNDOWN[] = R"(## 📉 Project burndown — total workload
 
@@ -48,7 +48,7 @@ constexpr char CHART_GRID[] = R"(<div style="display:grid;grid-template-columns:
 constexpr char EFFICIENCY_CAPTION[] =
     "Estimated ÷ spent over the cards finished that day — dashed line = <b>100%</b> (exactly on estimate); "
     "gaps = days with no time-tracked finish.";
-constexpr char TICKETS_CAPTION[] = "Cards that reached {review}/{closed} that day.";
+constexpr char TICKETS_CAPTION[] = "Cards that reached To Test/Done that day.";
 constexpr char HOURS_CAPTION[] =
     "<code>spentHours</code> booked to the project that day — <b>hours consumption</b>, not wall-clock "
     "presence: a developer running several card sessions in parallel consumes more than one {hours}h "
@@ -94,7 +94,7 @@ Lines _daily_table(const DailyTally& daily) {
       lines.push_back("    | " + shown_day + " | " + name_cell(name) + " | " +
                       std::to_string(tally.finished) + " | " + schedule::hfmt(tally.spent) + "h | " +
                       common::hour_figure(tally.est) + " | " +
-                      (tally.spent > 0 ? fixed(100 * tally.est / tally.spent, 0) + "%" : "—") + " |");
+                      (tally.rated() > 0 ? fixed(100 * tally.est / tally.rated(), 0) + "%" : "—") + " |");
     }
   }
   lines.emplace_back();
@@ -127,25 +127,24 @@ Value chart_data(const BurndownModel& b) {
 
 std::string render_daily_efficiency(const Config& cfg, const cards::Sections& sections) {
   const Cards all = work_cards(sections);
-  const std::string introduction = with_statuses(cfg, INTRODUCTION);
   const DailyTally daily = _user_daily(all);
   std::optional<Map> payload = _daily_payload(cfg, daily);
-  if (!payload) return cfg.gen_note + introduction + with_statuses(cfg, NO_DATA);
+  if (!payload) return cfg.gen_note + INTRODUCTION + NO_DATA;
 
   const auto burndown = _burndown(cfg, all);
   payload->set("burndown", burndown ? chart_data(*burndown) : Value());
   const std::string chart = cfg.dom_prefix + "-chart-";
   const std::string hours_caption = fill(HOURS_CAPTION, {{"hours", cfg.hours_per_dev_day.text}});
-  return cfg.gen_note + introduction + (burndown ? burndown_section(cfg, *burndown) : "") +
-         fill(CHARTS, {{"switch", _gran_buttons(cfg)},
-                       {"grid", CHART_GRID},
-                       {"efficiency", _chart_cell("⚡ Efficiency per day", chart + "eff", EFFICIENCY_CAPTION)},
-                       {"tickets", _chart_cell("📦 Tickets finished per day", chart + "tickets",
-                                               with_statuses(cfg, TICKETS_CAPTION))},
-                       {"hours", _chart_cell("⏱ Total hours per day", chart + "hours", hours_caption)},
-                       {"table", join(_daily_table(daily), "\n")},
-                       {"island", data_island(cfg, "-daily-data", *payload)},
-                       {"generator", escape_markup(cfg.generator_label)}});
+  return cfg.gen_note + INTRODUCTION + (burndown ? burndown_section(cfg, *burndown) : "") +
+         fill(CHARTS,
+              {{"switch", _gran_buttons(cfg)},
+               {"grid", CHART_GRID},
+               {"efficiency", _chart_cell("⚡ Efficiency per day", chart + "eff", EFFICIENCY_CAPTION)},
+               {"tickets", _chart_cell("📦 Tickets finished per day", chart + "tickets", TICKETS_CAPTION)},
+               {"hours", _chart_cell("⏱ Total hours per day", chart + "hours", hours_caption)},
+               {"table", join(_daily_table(daily), "\n")},
+               {"island", data_island(cfg, "-daily-data", *payload)},
+               {"generator", escape_markup(cfg.generator_label)}});
 }
 
 }  // namespace tarnvel::efficiency

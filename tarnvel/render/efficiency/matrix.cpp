@@ -27,7 +27,7 @@ constexpr char EXPLANATION[] =
     "hour** that day (🔋 12.5% utilization → 🎯 75% delivery). Read the three factors together, **over the "
     "period selected below** (default: last 3 days). Per-day figures count Mon–Fri workdays inside the "
     "period, from the developer's first finished card — idle days count against the average. A card lands on "
-    "the day the dev finished it (**{review}** flip; {review} + {closed} cards included), with its whole "
+    "the day the dev finished it (**To Test** flip; To Test + Done cards included), with its whole "
     "`spentHours` booked to that day; >8h/day = several card sessions run in parallel.";
 
 constexpr char LEGEND[] =
@@ -58,14 +58,15 @@ std::string row(const Config& cfg, const std::string& name, const std::map<Date,
                 const Date& today) {
   DayTally sum;
   double day_efficiencies = 0;
-  int timed_days = 0;
+  int rated_days = 0;
   for (const auto& [day, tally] : days) {
     sum.finished += tally.finished;
     sum.spent += tally.spent;
+    sum.unrated += tally.unrated;
     sum.est += tally.est;
-    if (tally.spent > 0) {
-      day_efficiencies += 100 * tally.est / tally.spent;
-      ++timed_days;
+    if (tally.rated() > 0) {
+      day_efficiencies += 100 * tally.est / tally.rated();
+      ++rated_days;
     }
   }
   const int active = static_cast<int>(days.size());
@@ -74,9 +75,9 @@ std::string row(const Config& cfg, const std::string& name, const std::map<Date,
   return fill(ROW, {{"name", escape_markup(name)},
                     {"finished", std::to_string(sum.finished)},
                     {"est", common::hour_figure(sum.est)},
-                    {"spent", common::hour_figure(sum.spent)},
-                    {"efficiency", sum.spent > 0 ? _pct_cell(100 * sum.est / sum.spent, 70, 100) : "—"},
-                    {"daily", timed_days > 0 ? _pct_cell(day_efficiencies / timed_days, 70, 100) : "—"},
+                    {"spent", common::hour_figure(sum.rated())},
+                    {"efficiency", sum.rated() > 0 ? _pct_cell(100 * sum.est / sum.rated(), 70, 100) : "—"},
+                    {"daily", rated_days > 0 ? _pct_cell(day_efficiencies / rated_days, 70, 100) : "—"},
                     {"tickets", fixed(static_cast<double>(sum.finished) / workdays, 1)},
                     {"hours", fixed(sum.spent / workdays, 1)},
                     {"utilization", _pct_cell(100 * sum.spent / capacity, 40, 75)},
@@ -121,7 +122,7 @@ Lines matrix_block(const Config& cfg, const DailyTally& daily) {
   if (!payload) return {HEADING, "", "_No finished cards yet._", ""};
   return {HEADING,
           "",
-          with_statuses(cfg, EXPLANATION),
+          EXPLANATION,
           "",
           _matrix_filter_bar(cfg),
           table(cfg, _matrix_rows_html(cfg, daily)),

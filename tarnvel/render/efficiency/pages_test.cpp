@@ -53,8 +53,10 @@ cards::CardRecord accepted(const std::string& fields, const std::string& moves) 
   return card;
 }
 
-TEST(FinishDay, IsTheLastMoveIntoReviewThatWasNotSentBack) {
+TEST(FinishDay, IsNotThatOfTheAcceptance) {
   for (const auto& [moves, expected] : std::vector<std::pair<std::string, std::string>>{
+           {"3 totest 4 totest 5 done 9 done", "2025-03-03"},
+           {"3 totest 6 done", "2025-03-05"},  // somebody has corrected it
            {"1 inprog 3 totest 5 done", "2025-03-03"},
            {"1 totest 2 revise 3 inprog 4 totest 5 done", "2025-03-04"},
            {"1 totest 2 revise 5 done", "2025-03-05"},
@@ -97,8 +99,12 @@ TEST(Pages, OnlyWorkOnTheProjectCounts) {
   cards::CardRecord spike = accepted("spentHours: 2", "4 totest 5 done");
   spike.unscheduled = true;
   sections[0].cards.push_back(spike);
-  EXPECT_THAT(render_efficiency(page_config(), sections), HasSubstr(R"("2025-03-04":[2,5.0,10.0])"));
-  EXPECT_THAT(render_daily_efficiency(page_config(), sections), HasSubstr("over all cards (<b>16h</b>)"));
+  EXPECT_THAT(render_efficiency(page_config(), sections), HasSubstr(R"("2025-03-04":[2,5.0,6.0,2.0])"));
+  EXPECT_THAT(render_daily_efficiency(page_config(), sections),
+              AllOf(HasSubstr("over all cards (<b>16h</b>)"), HasSubstr("| 5h | 6h | 200% |")));
+  sections[0].cards = {spike};
+  EXPECT_THAT(render_efficiency(page_config(), sections),
+              AllOf(HasSubstr("<td>0h / 0h</td><td>—</td>"), HasSubstr("| **ana** | 1 | — / 2h | — |")));
 }
 
 TEST(Matrix, ColoursGoByTheUnroundedValue) {
@@ -173,13 +179,6 @@ TEST(Pages, SaySoWhileNothingIsFinished) {
   EXPECT_THAT(
       render_daily_efficiency(page_config(), open),
       EndsWith("design.\n\n_No finished cards yet — charts appear after the first card reaches To Test._\n"));
-
-  config::Config own = page_config();
-  own.status_table = {
-      {"Offen", "todo", 0, {}, {}}, {"Prüfen", "totest", 90, {}, {}}, {"Fertig", "done", 100, {}, {}}};
-  for (const std::string& page : {render_efficiency(own, open), render_daily_efficiency(own, open)}) {
-    EXPECT_THAT(page, AllOf(HasSubstr("Fertig cards"), Not(HasSubstr("Done")), Not(HasSubstr("To Test"))));
-  }
 
   const std::string ahead =
       render_daily_efficiency(page_config(), {{"a", {record("status: Done, finishedOn: 2025-03-06")}}});

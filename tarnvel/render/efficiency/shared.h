@@ -22,23 +22,23 @@ using config::Config;
 struct DayTally {
   int finished = 0;
   double spent = 0, est = 0;
+  double unrated = 0;  // of the hours spent, those on cards that nobody estimates
+
+  /// What `est` can be compared with.
+  double rated() const { return spent - unrated; }
 };
 /// By developer, in the order of their first cards.
 using DailyTally = std::vector<std::pair<std::string, std::map<Date, DayTally>>>;
 
 /// The cards of all sections but those that are the texts of a release.
 Cards work_cards(const cards::Sections& sections);
-/// When the developer of a card that is closed or in review finished it: the day of its last move into
-/// review, not that of its acceptance. Of one that was sent back after that, and of one that never moved
-/// there, its `finish`.
+/// When the developer of a card that is closed or in review finished it: its `finish`. Where that is the day
+/// of its acceptance, the day on which it came into review for the last time.
 std::optional<Date> finish_day(const cards::CardRecord& card);
 /// The assignee, or the name that stands for none.
 std::string developer_of(const cards::CardRecord& card);
 /// A name as a cell of a markdown table.
 std::string name_cell(std::string_view name);
-
-/// A text with the hub's first statuses for review and of closed cards in the places {review} and {closed}.
-std::string with_statuses(const Config& cfg, std::string_view text);
 
 DailyTally _user_daily(const Cards& cards);
 /// What the pages' script reads; nothing for an empty tally.

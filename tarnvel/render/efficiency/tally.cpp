@@ -5,7 +5,6 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/core/release.h"
 #include "tarnvel/render/efficiency/shared.h"
 
 namespace tarnvel::efficiency {
@@ -21,16 +20,22 @@ Value as_configured(const config::Number& number) {
 
 Cards work_cards(const cards::Sections& sections) {
   Cards found = common::all_cards(sections);
-  std::erase_if(found, [](const cards::CardRecord* card) { return contains(release::OUTPUTS, card->type); });
+  std::erase_if(found,
+                [](const cards::CardRecord* card) { return contains(schedule::RELEASE_TEXTS, card->type); });
   return found;
 }
 
 std::optional<Date> finish_day(const cards::CardRecord& card) {
   if (card.bucket != "done" && card.bucket != "totest") return std::nullopt;
   const auto& moves = card.history;
-  const auto last = std::find_if(moves.rbegin(), moves.rend(),
-                                 [](const cards::Flip& move) { return move.second != "done"; });
-  return last != moves.rend() && last->second == "totest" ? last->first : card.finish;
+  const auto start_of_stay = [&](std::size_t end, std::string_view stage) {
+    while (end > 0 && moves[end - 1].second == stage) --end;
+    return end;
+  };
+  const std::size_t accepted = start_of_stay(moves.size(), "done");
+  const std::size_t in_review = start_of_stay(accepted, "totest");
+  const bool says_acceptance = accepted < moves.size() && card.finish == moves[accepted].first;
+  return says_acceptance && in_review < accepted ? moves[in_review].first : card.finish;
 }
 
 std::string developer_of(const cards::CardRecord& card) {
@@ -39,12 +44,6 @@ std::string developer_of(const cards::CardRecord& card) {
 
 std::string name_cell(std::string_view name) {
   return replace_all(escape_markup(one_line(name)), "|", "&#124;");
-}
-
-std::string with_statuses(const Config& cfg, std::string_view text) {
-  const std::string closed = config::first_status(cfg.status_table, "done");
-  const std::string review = field_text(config::first_status(cfg.status_table, "totest"), closed);
-  return fill(text, {{"review", common::_md_cell(review)}, {"closed", common::_md_cell(closed)}});
 }
 
 DailyTally _user_daily(const Cards& cards) {
@@ -59,7 +58,10 @@ DailyTally _user_daily(const Cards& cards) {
     ++day.finished;
     if (card->spent > 0) {
       day.spent += card->spent;
-      day.est += card->est;
+      if (common::is_rated(*card))
+        day.est += card->est;
+      else
+        day.unrated += card->spent;
     }
   }
   return daily;
@@ -75,7 +77,9 @@ std::optional<Map> _daily_payload(const Config& cfg, const DailyTally& daily, st
     Map tallies;
     for (const auto& [day, tally] : days) {
       active.insert(day);
-      tallies.set(date_text(day), List{tally.finished, round_to(tally.spent, 2), round_to(tally.est, 2)});
+      List figures{tally.finished, round_to(tally.spent, 2), round_to(tally.est, 2)};
+      if (tally.unrated > 0) figures.push_back(round_to(tally.unrated, 2));
+      tallies.set(date_text(day), std::move(figures));
     }
     series.set(name, std::move(tallies));
   }

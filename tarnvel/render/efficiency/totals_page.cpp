@@ -20,15 +20,15 @@ constexpr char PAGE[] = R"({gen_note}
 **Efficiency = estimated ÷ spent** (from card frontmatter `estimateHours` / `spentHours`): **100%** = exactly on estimate, **>100%** = faster than estimated, **<100%** = slower. `spentHours` accumulates only real working stints (maintained by `/implement-card` at every progress sync), so idle desk-time never counts.
 
 {matrix}
-## Per developer ({closed} cards)
+## Per developer (Done cards)
 
 {developers}
 
-## Per section ({closed} cards)
+## Per section (Done cards)
 
 {sections}
 
-## Running now (cards with time booked, not yet {closed})
+## Running now (cards with time booked, not yet Done)
 
 {running}
 
@@ -40,6 +40,7 @@ struct EffGroup {
   int n = 0;
   double est = 0, spent = 0;
   int nodata = 0;
+  double unrated = 0;  // hours on cards that nobody estimates
 };
 /// By name, in the order of their first cards.
 using EffGroups = std::vector<std::pair<std::string, EffGroup>>;
@@ -52,11 +53,13 @@ EffGroups _eff_groups(const Cards& cards, const std::function<std::string(const 
     if (added) groups.push_back({place->first, {}});
     EffGroup& group = groups[place->second].second;
     ++group.n;
-    if (card->spent > 0) {
+    if (card->spent <= 0) {
+      ++group.nodata;
+    } else if (common::is_rated(*card)) {
       group.est += card->est;
       group.spent += card->spent;
     } else {
-      ++group.nodata;
+      group.unrated += card->spent;
     }
   }
   return groups;
@@ -72,16 +75,17 @@ Lines _eff_rows(EffGroups groups) {
     const std::string figures = group.spent > 0 ? common::hour_figure(group.est) + " / " +
                                                       common::hour_figure(group.spent) + " | " +
                                                       common::bar_cell(100 * group.est / group.spent)
-                                                : "— | _no time data yet_";
+                                : group.unrated > 0 ? "— / " + common::hour_figure(group.unrated) + " | —"
+                                                    : "— | _no time data yet_";
     rows.push_back("| **" + name_cell(name) + "** | " + std::to_string(group.n) + note + " | " + figures +
                    " |");
   }
   return rows;
 }
 
-std::string totals_table(const std::string& first_column, const std::string& closed, const Lines& rows) {
-  if (rows.empty()) return "_No " + closed + " cards yet._";
-  return "| " + first_column + " | " + closed + " cards | Est / Spent | Efficiency |\n|---|---|---|---|\n" +
+std::string totals_table(const std::string& first_column, const Lines& rows) {
+  if (rows.empty()) return "_No Done cards yet._";
+  return "| " + first_column + " | Done cards | Est / Spent | Efficiency |\n|---|---|---|---|\n" +
          join(rows, "\n");
 }
 
@@ -91,14 +95,15 @@ std::string running_table(const Config& cfg, Cards cards) {
     return card->bucket == "todo" || card->bucket == "done" || card->spent <= 0;
   });
   if (cards.empty()) return "_none_";
-  std::ranges::stable_sort(cards, std::greater(),
-                           [](const CardRecord* card) { return card->spent / card->est; });
+  std::ranges::stable_sort(cards, std::greater(), [](const CardRecord* card) {
+    return common::is_rated(*card) ? card->spent / card->est : 0;
+  });
   std::string table = "| Card | Assignee | Spent / Est | Status |\n|---|---|---|---|";
   for (const CardRecord* card : cards) {
     table += "\n| " + common::_link(*card, cfg.cards) + " | " +
              (card->assignee.empty() ? "—" : name_cell(card->assignee)) + " | " + hfmt(card->spent) + "h / " +
-             hfmt(card->est) + "h | " + std::string(schedule::bucket_icon(card->bucket)) + " " +
-             std::to_string(card->progress) + "% |";
+             (common::is_rated(*card) ? hfmt(card->est) + "h" : "—") + " | " +
+             std::string(schedule::bucket_icon(card->bucket)) + " " + std::to_string(card->progress) + "% |";
   }
   return table;
 }
@@ -114,12 +119,10 @@ std::string render_efficiency(const Config& cfg, const cards::Sections& sections
   const Cards all = work_cards(sections);
   Cards done = all;
   std::erase_if(done, [](const CardRecord* card) { return card->bucket != "done"; });
-  const std::string closed = with_statuses(cfg, "{closed}");
   return fill(PAGE, {{"gen_note", cfg.gen_note},
-                     {"closed", closed},
                      {"matrix", join(matrix_block(cfg, _user_daily(all)), "\n")},
-                     {"developers", totals_table("Who", closed, _eff_rows(_eff_groups(done, developer_of)))},
-                     {"sections", totals_table("Section", closed, _eff_rows(_eff_groups(done, title_of)))},
+                     {"developers", totals_table("Who", _eff_rows(_eff_groups(done, developer_of)))},
+                     {"sections", totals_table("Section", _eff_rows(_eff_groups(done, title_of)))},
                      {"running", running_table(cfg, all)},
                      {"devs", cfg.team_devs.text},
                      {"hours", cfg.hours_per_dev_day.text}});

@@ -22,26 +22,33 @@ struct Caption {
   std::string sub, color;
 };
 
+/// Hours on a card of a type that nobody estimates are compared with no default.
+bool is_rated(const Config& cfg, const cards::CardRecord& card) {
+  return card.estimated || !cfg.unscheduled_types.contains(card.type);
+}
+
 std::string headline(const Config& cfg, const cards::CardRecord& card) {
   if (common::is_checklist(cfg)) {
     return card.spent > 0 ? "⏱ " + hfmt(card.spent) + "h spent" : std::to_string(card.progress) + "%";
   }
-  return "⏱ " + (card.spent > 0 ? hfmt(card.spent) + "h / " : "") + common::est_cell(card);
+  const std::string spent = card.spent > 0 ? hfmt(card.spent) + "h" : "", estimate = common::est_cell(card);
+  if (spent.empty()) return "⏱ " + estimate;
+  return "⏱ " + spent + (is_rated(cfg, card) ? " / " + estimate : "");
 }
 
 Caption caption(const Config& cfg, const cards::CardRecord& card) {
-  const bool checklist = common::is_checklist(cfg);
+  const bool checklist = common::is_checklist(cfg), rated = !checklist && is_rated(cfg, card);
   if (card.bucket == "totest") return {"🧪 manager test pending", common::ORANGE};
   if (card.bucket == "revise") return {"🔁 revision requested — see Progress log", common::DEEP_ORANGE};
   if (card.bucket == "done") {
-    const bool timed = !checklist && card.spent > 0;
-    const std::string eff = timed ? " · efficiency " + fixed(100 * card.est / card.spent, 0) + "%" : "";
+    const std::string eff =
+        rated && card.spent > 0 ? " · efficiency " + fixed(100 * card.est / card.spent, 0) + "%" : "";
     return {"✅ done" + eff, common::GREEN};
   }
   if (card.bucket != "inprog") return {checklist ? "not started" : "estimated effort", common::VIOLET};
 
   const std::string progress = std::to_string(card.progress);
-  if (checklist) return {progress + "% in progress", common::BLUE};
+  if (!rated) return {progress + "% in progress", common::BLUE};
   return {progress + "% · ~" + common::hour_figure(card.remaining) + " left",
           card.spent < 0.8 * card.est ? common::BLUE
           : card.spent <= card.est    ? common::ORANGE

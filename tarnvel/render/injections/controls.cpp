@@ -11,13 +11,13 @@ constexpr char REVIEW_FORM[] =
     R"html(border-radius:12px;padding:12px 16px;margin:6px 0 18px 0;background:var(--md-code-bg-color)">)html"
     R"(<b>🧪 Manager review</b> — test this card, then accept it or send it back.<br>)"
     R"(<textarea data-rv="comment" rows="2" )"
-    R"(placeholder="Review comment — REQUIRED for {revise}: explain exactly what must change" )"
+    R"(placeholder="Review comment — REQUIRED for Revise: explain exactly what must change" )"
     R"(style="width:100%;margin:10px 0 6px 0;padding:8px;{field}"></textarea>)"
     R"(<input data-rv="reviewer" placeholder="Your name" style="padding:6px 8px;{field}"> )"
     R"(<input data-rv="code" type="password" placeholder="Access code" style="padding:6px 8px;{field}">)"
     R"(<div style="margin-top:10px">)"
     R"(<button data-rv="accept" style="{button}background:#00c853">{accept}</button>)"
-    R"(<button data-rv="revise" style="{button}background:#ff5722">🔁 {revise}</button>)"
+    R"(<button data-rv="revise" style="{button}background:#ff5722">🔁 Revise</button>)"
     R"(<span data-rv="msg" style="margin-left:8px;font-size:.85em"></span></div></div>)"
     "\n\n";
 constexpr char FIELD_STYLE[] =
@@ -92,18 +92,13 @@ Statuses next_statuses(const config::Config& cfg, const Value& card) {
   return next;
 }
 
-/// A card that may not be closed yet goes on to the next review.
+/// A card that may not be closed yet goes on to the next review. Without a card nothing rules that.
 std::string accept_label(const config::Config& cfg, const Value& card) {
-  const Statuses next = next_statuses(cfg, card), all = cfg.stage_statuses("done");
+  const Statuses all = cfg.stage_statuses("done"), next = card.is_null() ? all : next_statuses(cfg, card);
   const std::string closed = config::first_status(next, "done"),
                     review = config::first_status(next, "totest");
   if (closed.empty() && !review.empty()) return "➡ " + escape_attribute(review);
   return "✅ Accept → " + escape_attribute(field_text(closed, all.empty() ? "Done" : all.front().name));
-}
-
-std::string revise_label(const config::Config& cfg, const Value& card) {
-  const Statuses& all = cfg.status_table_for(trimmed_text(card.get("type")));
-  return escape_attribute(field_text(config::first_status(all, "revise"), "Revise"));
 }
 
 }  // namespace
@@ -113,8 +108,7 @@ std::string _review_block(const config::Config& cfg, std::string_view key, const
                             {"key", escape_attribute(key)},
                             {"field", FIELD_STYLE},
                             {"button", BUTTON_STYLE},
-                            {"accept", accept_label(cfg, card)},
-                            {"revise", revise_label(cfg, card)}});
+                            {"accept", accept_label(cfg, card)}});
 }
 
 std::string _readmode_toggle(const config::Config& cfg) {

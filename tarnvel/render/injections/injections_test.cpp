@@ -85,11 +85,19 @@ TEST(ReviewForm, NamesTheNextReviewWhileTheCardMayNotBeClosed) {
   const auto form = [&](const char* status) { return _review_block(cfg, "K", Map{{"status", status}}); };
   EXPECT_THAT(form("Tried"), HasSubstr(">➡ Chef's tasting</button>"));
   EXPECT_THAT(form("Chef's tasting"),
-              AllOf(HasSubstr(">✅ Accept → Sold</button>"), HasSubstr(">🔁 Bake again</button>")));
+              AllOf(HasSubstr(">✅ Accept → Sold</button>"), HasSubstr(">🔁 Revise</button>")));
   cfg.transitions[1].second = {"Given away"};
   EXPECT_THAT(form("Chef's tasting"), HasSubstr(">✅ Accept → Given away</button>"));
   cfg.transitions.clear();
   EXPECT_THAT(form("Tasting"), HasSubstr(">✅ Accept → Sold</button>"));
+}
+
+TEST(Badge, RatesNoHoursThatNobodyEstimates) {
+  config::Config cfg = page_config();
+  cfg.unscheduled_types = {"spike"};
+  EXPECT_EQ(badge(cfg, "type: spike, status: Done, spentHours: 3"), "#00c853 ⏱ 3h / ✅ done");
+  EXPECT_EQ(badge(cfg, "type: spike, status: In Progress, progress: 40, spentHours: 9"),
+            "#2962ff ⏱ 9h / 40% in progress");
 }
 
 TEST(TransformPage, FoldsTechnicalSectionsOnlyBesideARequest) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "tarnvel/site_programs.h"
 #include "tarnvel/web/server/shared.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
@@ -30,6 +31,7 @@ class Dashboards : public ::testing::Test {
 
   testing::Folder machine;
   testing::Env path{"PATH", testing::path_with(machine / "bin")};
+  testing::Env agreed{site_programs::AGREED_ENV, "1"};
   const int port = HttpServer(0, {}).port();
 };
 
@@ -55,6 +57,13 @@ TEST_F(Dashboards, of_each_hub_have_an_address_of_their_own_and_end_with_the_ser
   EXPECT_EQ(served(b), "b");
   EXPECT_EQ(serve_site(machine / "a"), a);
   EXPECT_EQ(machine.read("a/starts"), "x");
+
+  // Another clone has taken the place of the first.
+  fs::remove_all(machine / "a");
+  machine.write("a/tarnvel.yml", "dashboards: {port: " + std::to_string(port) + "}\n");
+  machine.write("a/mkdocs.yml", "new");
+  EXPECT_EQ(serve_site(machine / "a"), a);
+  EXPECT_EQ(served(a), "new");
   end_sites();
   EXPECT_THROW(served(a), OsError);
   EXPECT_THROW(served(b), OsError);

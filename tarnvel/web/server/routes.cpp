@@ -66,10 +66,7 @@ constexpr Route HUB_ROUTES[] = {
     {"POST", "card/*", [](Request& r) { r._mutate_card(r.hub, r.part, r.req); }},
     {"POST", "card/*/sections", [](Request& r) { r._edit_sections(r.hub, r.part, r.req); }},
     {"POST", "card/*/files", [](Request& r) { r._card_files(r.hub, r.part, r.req); }, Route::UPLOAD},
-    {"POST", "site",
-     [](Request& r) {
-       r._json(Map{{"ok", true}, {"url", serve_site(r.hub)}});
-     }},
+    {"POST", "site", dashboards},
 
     // Structure and settings
     {"GET", "hierarchy", [](Request& r) { r._hierarchy_get(r.hub, r.guid); }},

@@ -111,8 +111,12 @@ void answer_breakdown(Request& r);
 /// Whether this machine has an agent that starts.
 void verify_runner(Request& r);
 
-/// The address of the hub's dashboard site, which is started when it does not answer.
+/// The address of the hub's dashboard site, which is started when it does not run; once its pages are there.
+/// `site_programs::NotAgreed` where the hub brings programs that nobody has agreed to.
 std::string serve_site(const fs::path& hub);
+/// Answers with that `url`, or with the files of such `programs` and an `agree`, which the request of a
+/// person who agrees has to hold.
+void dashboards(Request& r);
 void end_sites();
 
 }  // namespace tarnvel::server

@@ -20,19 +20,39 @@ function lostServerLine() {
   return serverLost && h('p.lost', { role: 'alert' }, icon('busy'), h('span', PROGRAM_STOPPED));
 }
 
+async function showDashboards(agreement) {
+  const { url, programs, agree } = await post('site', agreement);
+  if (programs) return askAboutPrograms(programs, () => showDashboards({ agree }));
+  // After a long wait the browser no longer counts the new tab as the person's wish.
+  const tab = window.open(url);
+  if (tab) tab.opener = null;
+  else
+    toast('The dashboards are ready', {
+      action: { label: 'Open', run: () => window.open(url, '_blank', 'noopener') },
+    });
+}
+
+function askAboutPrograms(files, work) {
+  openDialog({
+    title: 'The dashboards of this hub run programs that came with it',
+    text: 'On this machine they can do whatever you can. Let them run if you know who wrote them.',
+    fields: () =>
+      h(
+        'ul',
+        files.map((file) => h('li', file)),
+      ),
+    submit: 'Run them',
+    danger: true,
+    work,
+  });
+}
+
 async function openDashboards() {
   const form = keptForm('site');
   if (form.busy) return;
   form.busy = true;
   try {
-    const { url } = await post('site');
-    // After a long wait the browser no longer counts the new tab as the person's wish.
-    const tab = window.open(url);
-    if (tab) tab.opener = null;
-    else
-      toast('The dashboards are ready', {
-        action: { label: 'Open', run: () => window.open(url, '_blank', 'noopener') },
-      });
+    await showDashboards();
   } finally {
     form.busy = false;
   }
