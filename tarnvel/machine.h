@@ -62,8 +62,10 @@ fs::path state_file(std::string_view key);
 fs::path runner_pid_file(std::string_view key);
 /// What the account's cloud has yet to be told of a job.
 fs::path outbox_file(std::string_view key);
-/// Where the account's hubs are cloned when the person has no working copy.
+/// The clones of the account's hubs in which its jobs work.
 fs::path clones_folder(std::string_view key);
+/// The list of hubs that counts for the account's runner and its agents.
+fs::path clones_list(std::string_view key);
 
 /// Writes this process's id into the account's `runner_pid_file` and gives 0, or gives the id of the process
 /// that runs for the account already.

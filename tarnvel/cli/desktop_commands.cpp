@@ -25,8 +25,21 @@ int app(const Call& call) {
 
 int window(const Call&) { return trayhost::status_open(); }
 
+/// A task of Windows starts with the variables of the account, and finds those that we keep for it by this
+/// one.
+void warn_of_lost_folder() {
+  const bool is_lost = logon_service::platform() == "win32" && !env("TARNVEL_REGISTRY_DIR").empty() &&
+                       logon_service::runner_dir() == logon_service::config_dir();
+  if (is_lost) {
+    std::cerr
+        << "⚠ the logon task sees TARNVEL_REGISTRY_DIR only when it is set for your Windows account, not "
+           "in this terminal alone\n";
+  }
+}
+
 int install_task(const Call&) {
   logon_service::drop_stale_locks();
+  warn_of_lost_folder();
   try {
     return tell(logon_service::install_task());
   } catch (const RuntimeError& refusal) {

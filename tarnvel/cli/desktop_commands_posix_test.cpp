@@ -11,6 +11,7 @@
 namespace tarnvel::cli {
 namespace {
 
+using ::testing::AllOf;
 using testing::Env;
 using testing::eventually;
 using ::testing::HasSubstr;
@@ -99,6 +100,28 @@ TEST_F(RealApp, brings_a_killed_runner_back_and_ends_all_at_quit) {
   // That is, within its 15 s.
   EXPECT_THAT(folder.read("runner/logs/supervisor.log"),
               HasSubstr("■ Stop — the runner and its jobs were ended"));
+}
+
+TEST_F(RealApp, answers_who_ends_it_right_after_its_start) {
+  for (int i = 0; i < 10; ++i) {
+    Child& app = start();
+    ASSERT_TRUE(is_up(app));
+    EXPECT_TRUE(command("quit"));
+    EXPECT_EQ(app.wait(60), 0);
+  }
+}
+
+TEST_F(RealApp, ends_with_the_logon_task_of_windows) {
+  Child& app = start();
+  ASSERT_TRUE(is_up(app) && pair());
+  const std::int64_t at_work = runner();
+  const Env system("TARNVEL_TASK_PLATFORM", "win32"), path("PATH", testing::path_with(folder / "bin"));
+  testing::write_program(folder / "bin" / "schtasks", "#!/bin/sh\n");
+  EXPECT_THAT(run({program, "runner", "uninstall-task"}).out,
+              AllOf(StartsWith("✔ logon task \"Tarnvel runner\" removed"),
+                    HasSubstr("\n  runner process " + std::to_string(app.pid()) + " ended")));
+  EXPECT_EQ(app.wait(60), 0);
+  EXPECT_FALSE(pid_alive(at_work));
 }
 
 TEST_F(RealApp, that_is_killed_leaves_nothing_behind_and_starts_again) {

@@ -29,6 +29,13 @@ Args with_files(Args args, const std::vector<std::string>& files) {
   return args;
 }
 
+/// Thousands of files are too many for a command line.
+GitAnswer git_on_files(Args args, const std::vector<std::string>& files, const fs::path& root,
+                       double timeout) {
+  args.insert(args.end(), {"--pathspec-from-file=-", "--pathspec-file-nul"});
+  return identity::_git(args, root, timeout, join(files, std::string_view("\0", 1)));
+}
+
 void add_new(std::vector<std::string>& list, std::string_view item) {
   if (!item.empty() && !contains(list, item)) list.emplace_back(item);
 }
@@ -60,11 +67,13 @@ std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const s
     const std::optional<std::string> name = below(resolve(file), top);
     if (name) add_new(tarnvel::exists(file) ? kept : missing, name->empty() ? "." : *name);
   }
-  if (!missing.empty()) {
-    const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, missing), root, FILES_TIMEOUT);
-    if (ok(tracked)) {
-      for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
-    }
+  constexpr std::ptrdiff_t MOST = 500;  // in a command line
+  for (auto from = missing.begin(); from != missing.end();) {
+    const auto to = from + std::min(MOST, missing.end() - from);
+    const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, {from, to}), root, FILES_TIMEOUT);
+    from = to;
+    if (!ok(tracked)) continue;
+    for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
   }
   return kept;
 }
@@ -87,8 +96,9 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   std::erase_if(files, repository::is_private);
   if (files.empty()) return "nothing to commit — every file is git-ignored";
 
-  const GitAnswer added = identity::_git(with_files({"add"}, files), root, FILES_TIMEOUT);
+  const GitAnswer added = git_on_files({"add"}, files, root, FILES_TIMEOUT);
   if (!ok(added)) return "git add failed: " + failure_text(added);
+  // Does not start with too many files, which then count as changed.
   if (ok(identity::_git(with_files({"diff", "--cached", "--quiet"}, files), root, FILES_TIMEOUT))) {
     return "nothing to commit — the files are unchanged";
   }
@@ -99,7 +109,7 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
     args = {"-c", "user.name=" + name, "-c", "user.email=" + (email.empty() ? name : email)};
   }
   args.insert(args.end(), {"commit", "-q", "-m", message});
-  const GitAnswer committed = identity::_git(with_files(args, files), root, options.timeout);
+  const GitAnswer committed = git_on_files(args, files, root, options.timeout);
   return ok(committed) ? "" : "commit failed: " + failure_text(committed);
 }
 

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/http.h"
 #include "tests/support/agent.h"
 #include "tests/support/folder.h"
@@ -64,6 +65,17 @@ TEST_F(HubCommit, pushes_exactly_the_named_files) {
 
   folder.write("repo/hub/a.md", "newer\n");
   EXPECT_TRUE(commit_and_push(hub, {"a.md"}, "again").pushed) << "with the upstream that was set";
+}
+
+TEST_F(HubCommit, takes_more_files_than_a_command_line) {
+  std::vector<fs::path> files;
+  for (int i = 0; i < 10'000; ++i) files.emplace_back(std::to_string(i) + std::string(230, 'x'));
+  for (const fs::path& file : files) write_text(hub / file, "");
+  EXPECT_TRUE(commit_and_push(hub, files, "many").committed);
+  EXPECT_EQ(git(root, {"status", "--porcelain"}), "");
+  for (const fs::path& file : files) fs::remove(hub / file);
+  EXPECT_TRUE(commit_and_push(hub, files, "none").committed);
+  EXPECT_EQ(git(root, {"status", "--porcelain"}), "");
 }
 
 TEST_F(HubCommit, says_why_there_is_nothing_to_commit) {

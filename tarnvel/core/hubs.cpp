@@ -209,6 +209,10 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
   pid = trim(pid);
   if (pid.empty()) throw ExitRequest("--project needs a project id (e.g. --project vantor)");
   const fs::path from = start_folder(start);
+  // The agent of a cloud job may stand in the code, and that in a person's clone.
+  if (registry::is_runners()) {
+    if (const std::vector<fs::path> own = from_registry(pid); !own.empty()) return own.front();
+  }
   for (const fs::path& folder : upwards(from)) {
     if (is_hub(folder) && project_id_of(folder) == pid && !is_planted(folder)) return folder;
   }
@@ -233,6 +237,12 @@ fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& st
 
 std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start) {
   pid = trim(pid);
+  if (registry::is_runners()) {
+    for (const auto& [guid, entry] : registry::list_hubs()) {
+      if (is_unreadable(entry.get("path").text(), pid)) return entry.get("path").text();
+    }
+    return {};
+  }
   for (const fs::path& folder : upwards(start_folder(start))) {
     std::vector<fs::path> near = searchable_subfolders(folder);
     near.insert(near.begin(), folder);

@@ -26,7 +26,7 @@ std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
 /// registered one, else one found near `start`, which is then registered. Throws `ExitRequest` with a
 /// message when there is none or more than one. Of several registered ones, a copy in a linked work tree of
 /// git does not count beside the hub itself, and one in the repository around `start` comes before the
-/// others.
+/// others. For the agent of a cloud job the runner's clone comes before all.
 fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start = {});
 
 /// A hub folder of the project that lies nearer to `start` than any other and whose configuration is no YAML,

@@ -28,10 +28,12 @@ struct Contents {
   const Map& hubs() const { return root.get("hubs").map(); }
 };
 
-Contents read() {
+fs::path persons_file() { return registry_folder() / "registry.json"; }
+
+Contents read(const fs::path& file = _registry_file()) {
   std::string bytes;
   try {
-    bytes = read_bytes(_registry_file());
+    bytes = read_bytes(file);
   } catch (const FileMissing&) {
     return {};
   }
@@ -46,9 +48,18 @@ Contents read() {
   }
   static std::atomic<bool> told = false;
   if (!told.exchange(true)) {
-    std::cerr << "the hub registry " << _registry_file().string() << " counts as empty: " << problem << "\n";
+    std::cerr << "the hub registry " << file.string() << " counts as empty: " << problem << "\n";
   }
   return {{}, true};
+}
+
+Map new_list() { return {{"version", 1}, {"retention_days", nullptr}, {"hubs", Map{}}}; }
+
+Map new_entry(const fs::path& folder, std::string_view cloud) {
+  return {{"path", folder.string()},
+          {"state", "active"},
+          {"cloud", cloud},
+          {"registered_at", utc_seconds(wall_now())}};
 }
 
 /// Moves a broken file out of the way, to a name that is free.
@@ -74,8 +85,8 @@ void update(const std::function<bool(Map& root, Map& hubs)>& change) {
     throw OsError("the hub registry is in use", error.code());
   }
 
-  Contents contents = read();
-  Map root{{"version", 1}, {"retention_days", nullptr}, {"hubs", Map{}}};
+  Contents contents = read(file);
+  Map root = new_list();
   root.merge(contents.root);
   if (!change(root, root["hubs"].make_map())) return;
   if (contents.broken) keep_broken_file(file);
@@ -111,18 +122,23 @@ bool activate(Value& entry) {
   return true;
 }
 
-}  // namespace
-
-Map list_hubs(std::string_view state) {
-  const Contents contents = read();
+/// The hubs of that state, without clones of the runner in a person's list, where older versions put them.
+Map hubs_in(const fs::path& file, std::string_view state) {
+  const bool is_persons = file == persons_file();
+  const Contents contents = read(file);
   Map found;
   for (const auto& [guid, entry] : contents.hubs()) {
+    const std::string& path = entry.get("path").text();
     // One in the trash goes with the next sweep, whatever became of its folder.
-    const bool has_place = state == "trashed" || !entry.get("path").text().empty();
-    if (entry.get("state").text() == state && has_place) found.set(guid, entry);
+    if (entry.get("state").text() != state || (path.empty() && state != "trashed")) continue;
+    if (!is_persons || !is_runners_clone(path)) found.set(guid, entry);
   }
   return found;
 }
+
+}  // namespace
+
+Map list_hubs(std::string_view state) { return hubs_in(_registry_file(), state); }
 
 std::string register_hub(const fs::path& hub, std::string_view cloud, std::string_view guid) {
   const fs::path folder = existing_folder(hub);
@@ -131,10 +147,7 @@ std::string register_hub(const fs::path& hub, std::string_view cloud, std::strin
     result = guid_at(hubs, folder);
     if (result.empty()) {
       result = is_guid(guid) && !hubs.has(guid) ? std::string(guid) : uuid4();
-      hubs.set(result, Map{{"path", folder.string()},
-                           {"state", "active"},
-                           {"cloud", cloud},
-                           {"registered_at", utc_seconds(wall_now())}});
+      hubs.set(result, new_entry(folder, cloud));
       return true;
     }
     Value& entry = hubs[result];
@@ -204,6 +217,28 @@ fs::path registry_folder() {
   return folder.empty() ? home_folder() / ".tarnvel" : fs::path(folder);
 }
 
-fs::path _registry_file() { return registry_folder() / "registry.json"; }
+fs::path _registry_file() { return is_runners() ? fs::path(env(LIST_ENV)) : persons_file(); }
+
+bool is_runners() { return !env(LIST_ENV).empty(); }
+
+void write_runners_list(const fs::path& list, const fs::path& hub, std::string_view cloud,
+                        std::string_view guid, const fs::path& stands_for) {
+  Map entry = new_entry(hub, cloud), root = new_list();
+  if (!stands_for.empty()) entry.set("stands_for", stands_for.string());
+  root["hubs"].make_map().set(guid, std::move(entry));
+  write_text(list, json_pretty(root) + "\n");
+}
+
+fs::path place_among_code(const fs::path& hub) {
+  const std::string persons = is_runners() ? entry_of(guid_of(hub)).get("stands_for").text() : "";
+  return persons.empty() ? hub : fs::path(persons);
+}
+
+bool is_runners_clone(const fs::path& folder) {
+  return std::ranges::any_of(folder,
+                             [](const fs::path& part) { return lower(part.string()) == "runner-hubs"; });
+}
+
+Map persons_hubs() { return hubs_in(persons_file(), "active"); }
 
 }  // namespace tarnvel::registry

@@ -38,6 +38,27 @@ void set_retention(std::optional<double> days);
 
 /// The folder of this user's machine files.
 fs::path registry_folder();
+/// The list itself.
 fs::path _registry_file();
+
+// ---- The runner's own hubs
+//
+// Cloud jobs work in clones of their own, which nobody else is offered: lists leave out what lies below a
+// folder "runner-hubs".
+
+/// Names a list that counts in place of this user's, for the runner and its agents.
+inline constexpr const char* LIST_ENV = "TARNVEL_HUB_LIST";
+/// Whether it does in this process.
+bool is_runners();
+/// Writes such a list, of one hub. Relative paths that lead out of it count from `stands_for`, a person's
+/// clone of the same hub; empty when there is none.
+void write_runners_list(const fs::path& list, const fs::path& hub, std::string_view cloud,
+                        std::string_view guid, const fs::path& stands_for);
+/// That clone, else the hub itself.
+fs::path place_among_code(const fs::path& hub);
+
+bool is_runners_clone(const fs::path& folder);
+/// This user's active hubs, whichever list counts.
+Map persons_hubs();
 
 }  // namespace tarnvel::registry

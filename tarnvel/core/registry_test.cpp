@@ -125,6 +125,22 @@ TEST_F(Registry, ChangesOfManyThreadsAllArrive) {
   EXPECT_EQ(list_hubs().size(), 8u);
 }
 
+TEST_F(Registry, TheRunnersHubsAreOfferedToItselfAlone) {
+  const std::string hers = register_hub(hub("work/shop"));
+  const fs::path clone = hub("runner-hubs/acme/SH-1");
+  register_hub(clone);
+  EXPECT_THAT(list_hubs().size(), 1u) << "an older runner has listed it";
+
+  const fs::path list = folder / "runner-hubs/acme/registry.json";
+  write_runners_list(list, clone, "https://cloud.example", "hub-0d9f3c1e", folder / "work/shop");
+  const Env runner(LIST_ENV, list.string());
+  EXPECT_EQ(list_hubs().begin()->first, "hub-0d9f3c1e");
+  EXPECT_EQ(list_hubs().size(), 1u);
+  EXPECT_EQ(persons_hubs().begin()->first, hers);
+  EXPECT_EQ(place_among_code(clone), folder / "work/shop");
+  EXPECT_EQ(place_among_code(folder / "work"), folder / "work");
+}
+
 TEST_F(Registry, SaysWhenAnotherProcessHoldsIt) {
   make_folders(registry_folder());
   const FileLock other(registry_folder() / "registry.lock", 0);

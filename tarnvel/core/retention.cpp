@@ -108,7 +108,7 @@ bool holds_other_hub(const fs::path& hub, Time now, double days) {
   return false;
 }
 
-fs::path audit_file() { return registry::_registry_file().parent_path() / "retention-audit.jsonl"; }
+fs::path audit_file() { return registry::registry_folder() / "retention-audit.jsonl"; }
 
 void append_audit(const Map& record) {
   const fs::path file = audit_file();

@@ -92,13 +92,26 @@ Lines install_on_linux(const Launch& launch, const Environment& captured) {
                 _user()};
 }
 
+std::string end_app_if_it_can() {
+  try {
+    return end_app();
+  } catch (const RuntimeError& error) {
+    return "  ⚠ " + error.message();
+  }
+}
+
 std::string uninstall_on_windows() {
   _run({"schtasks", "/End", "/TN", TASK_NAME});
-  const std::string ended = _end_runner_child();
+  // An app that was started by hand would start its runners again.
+  Lines lines = {end_app_if_it_can()};
+  lines.push_back(_end_runner_child());
   const ToolResult deleted = _run({"schtasks", "/Delete", "/TN", TASK_NAME, "/F"});
   if (deleted.code == 0) {
-    return fmt::format("✔ logon task \"{}\" removed — the runner no longer starts with your session{}",
-                       TASK_NAME, ended.empty() ? "" : "\n" + ended);
+    std::erase(lines, "");
+    lines.insert(lines.begin(),
+                 fmt::format("✔ logon task \"{}\" removed — the runner no longer starts with your session",
+                             TASK_NAME));
+    return join(lines, "\n");
   }
   if (lower(deleted.output).find("cannot find") != std::string::npos) {
     return fmt::format("· no logon task \"{}\" to remove", TASK_NAME);

@@ -31,8 +31,12 @@ Launch launcher() {
     return {installed, {RUNNER_ARGS.end() - 3, RUNNER_ARGS.end()}};
 
   fs::path program = own_program();
-  const fs::path windowless = program.parent_path() / "pythonw.exe";
-  if (platform() == "win32" && is_file(windowless)) program = windowless;
+  if (platform() == "win32") {
+    const fs::path folder = program.parent_path();
+    for (const char* windowless : {"pythonw.exe", "tarnvelw.exe"}) {
+      if (is_file(folder / windowless)) program = folder / windowless;
+    }
+  }
   return {program.string(), {RUNNER_ARGS.begin(), RUNNER_ARGS.end()}};
 }
 

@@ -127,6 +127,16 @@ TEST_F(Machine, starts_an_installed_launcher_when_it_exists) {
   set_package_info(real);
 }
 
+TEST_F(Machine, starts_on_windows_without_a_console) {
+  const Env system("TARNVEL_TASK_PLATFORM", "win32");
+  const fs::path windowless = own_program().parent_path() / "tarnvelw.exe";
+  write_text(windowless, "");
+  const Launch launch = launcher();
+  fs::remove(windowless);
+  EXPECT_EQ(launch.exe, windowless.string());
+  EXPECT_EQ(launcher().exe, own_program().string());
+}
+
 TEST_F(Machine, restores_only_missing_variables_and_no_vanished_agent) {
   const Env other("TARNVEL_TEST_OTHER", std::nullopt);
   const std::string agent = folder.write("codex", "").string();

@@ -71,6 +71,7 @@ fs::path state_file(std::string_view key) { return own_path("state-" + safe_name
 fs::path runner_pid_file(std::string_view key) { return own_path("runner-" + safe_name(key) + ".lock"); }
 fs::path outbox_file(std::string_view key) { return own_path("outbox-" + safe_name(key) + ".json"); }
 fs::path clones_folder(std::string_view key) { return own_path(fs::path("runner-hubs") / safe_name(key)); }
+fs::path clones_list(std::string_view key) { return clones_folder(key) / "registry.json"; }
 
 std::int64_t take_account(std::string_view key) {
   const FileLock held = store::lock();

@@ -20,6 +20,8 @@ class Courier {
   Courier(const Cloud& cloud, const Job& job, job_ledger::JobLedger* ledger);
 
   bool forbids_code() const { return outbound_.has_value(); }
+  /// The most characters of a summary; 0: any number.
+  std::size_t cap() const { return cap_; }
   /// Without code, where the job forbids it. Every text must come here whole, before it is split, joined to
   /// another on one line, or cut.
   std::string clean(std::string_view text);
@@ -36,7 +38,7 @@ class Courier {
   const Cloud& cloud_;
   const Job& job_;
   job_ledger::JobLedger* const ledger_;
-  const std::size_t cap_;  // 0: none
+  const std::size_t cap_;
   std::optional<redact::Outbound> outbound_;
   std::set<std::string> failed_;
 };

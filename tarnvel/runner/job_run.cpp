@@ -146,7 +146,6 @@ class JobRun {
       ledger_->keep_full(outcome.status == "done" ? field_text(answer_, outcome.text) : outcome.text);
     leave_word(outcome);
     if (outcome.status == "done") spend_proof(cloud_, job_);
-    if (has_committed_) hub_->forget_job();
     return outcome.status;
   }
 
@@ -165,18 +164,16 @@ class JobRun {
     announce();
 
     std::optional<Outcome> outcome;
-    if (watchdog->reason().empty())
-      outcome = follow(LocalJob(job_, hub_->listed_as(), cloud_.pairing().cloud));
-    if (const std::string reason = watchdog->reason(); !reason.empty()) {
-      hub_->leave_job();
-      return {"stopped", reason};
-    }
+    if (watchdog->reason().empty()) outcome = follow(LocalJob(job_, job_.hub_guid(), cloud_.pairing().cloud));
+    if (const std::string reason = watchdog->reason(); !reason.empty()) return {"stopped", reason};
     watchdog.reset();
 
     trail_.close();
     answer_ = trail_.last_passage();
     if (outcome->status == "done" && !in_json_ && !answer_.empty()) outcome->text = answer_;
-    commit();
+    jobs::rebuild_wait();
+    const std::string label = subject::job_subject(job_.type(), job_.params(), job_.id()).label;
+    has_work_ = hub_->finish(collapse(label) + " (cloud job " + job_.name() + ")");
     return *outcome;
   }
 
@@ -213,21 +210,12 @@ class JobRun {
     try {
       warnings = hub_->prepare(job_.id());
     } catch (const ProcessError&) {
-      if (!hub_->is_ours()) throw;
       trail_.step("⚠", hub_->abandon());
       hub_.emplace(cloud_, job_.hub_guid());
       trail_.set_hub(hub_->path());
       warnings = hub_->prepare(job_.id());
     }
     for (const std::string& warning : warnings) trail_.step("⚠", warning);
-  }
-
-  void commit() {
-    jobs::rebuild_wait();
-    const std::string label = subject::job_subject(job_.type(), job_.params(), job_.id()).label;
-    const std::string problem = hub_->commit(collapse(label) + " (cloud job " + job_.name() + ")");
-    if (!problem.empty()) return trail_.step("⚠ the hub's changes are not pushed:", problem);
-    has_committed_ = true;
   }
 
   /// A job's error may quote its agent in part or amid other words, where code can no longer be told. Then
@@ -245,12 +233,10 @@ class JobRun {
                                .job = job_.id(),
                                .record = ledger_ ? ledger_->path() : fs::path(),
                                .reason = outcome.status == "done" ? "" : outcome.text,
+                               .clone = has_work_ ? hub_->path() : fs::path(),
+                               .cap = courier_.cap(),
                                .forbids_code = courier_.forbids_code(),
                                .posts = trail_.take_rest()};
-    if (has_committed_ && hub_->has_commits()) {
-      content.hub = hub_->path();
-      content.own_hub = hub_->is_ours();
-    }
     content.posts.push_back(
         courier_.seal("/status", courier_.status_body(outcome.status, cleanable(outcome), outcome.result)));
     outbox_.put(std::move(content));
@@ -265,7 +251,7 @@ class JobRun {
   Trail trail_{courier_, ledger_};
   std::optional<WorkingCopy> hub_;
   std::string answer_;  // the agent's, in full
-  bool in_json_ = false, has_committed_ = false;
+  bool in_json_ = false, has_work_ = false;
 };
 
 }  // namespace

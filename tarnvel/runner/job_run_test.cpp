@@ -12,6 +12,7 @@ using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::StartsWith;
 using Jobs = RunnerTest;
@@ -220,7 +221,7 @@ TEST_F(Jobs, whose_agent_dies_or_is_missing_have_failed) {
             "failed: the agent ended without an answer (exit 3)");
   EXPECT_THAT(outcome(implement({}, {{"hub_guid", "no-such-hub"}})),
               StartsWith("failed: the hub could not be cloned: "));
-  EXPECT_THAT(list_names(clone().parent_path()), ElementsAre("SH-0d9f3c1e"));
+  EXPECT_THAT(list_names(clone().parent_path()), ElementsAre("SH-0d9f3c1e", "registry.json"));
   stop();
 
   const testing::NoAgent no_agent;
@@ -370,26 +371,6 @@ TEST_F(Jobs, of_two_accounts_with_one_organisation_have_ledgers_of_their_own) {
   EXPECT_THAT(list_names(_audit_root()), ElementsAre("acme-2"));
 }
 
-TEST_F(Jobs, use_the_persons_clone_and_push_only_what_they_changed) {
-  pair();
-  const testing::Folder work;
-  const fs::path hub = resolve(work / "SH-0d9f3c1e");
-  EXPECT_EQ(command({"clone", cloud.hub_url()}, "", work.path()), "✔ cloned to " + hub.string() + "\n0");
-  write_text(hub / "private.md", "not for others");
-  agent.plan({{{"write", (hub / "notes.md").string()}, {"text", "shared"}}});
-  start();
-  EXPECT_EQ(outcome(implement()), "done: ");
-  EXPECT_THAT(testing::git(cloud.repository(), {"ls-tree", "--name-only", "main"}),
-              AllOf(HasSubstr("notes.md"), Not(HasSubstr("private.md"))));
-  EXPECT_FALSE(is_dir(clone()));
-
-  // The same hub id at another cloud is another hub.
-  testing::git(hub, {"remote", "set-url", "origin", replace_all(cloud.hub_url(), "127.0.0.1", "localhost")});
-  agent.plan({});
-  EXPECT_EQ(outcome(implement()), "done: ");
-  EXPECT_TRUE(is_file(clone() / "notes.md"));
-}
-
 TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
   agent.plan({{{"write", (clone() / "ours.md").string()}, {"text", ""}}, agent.hold()});
   start();
@@ -420,16 +401,16 @@ TEST_F(Jobs, start_from_the_clouds_hub_even_after_a_conflict) {
   cloud.teammate.write("notes.md", "theirs");
   cloud.teammate_pushes();
   agent.release();
-  outcome(id);
-  EXPECT_THAT(trail(id).back(), StartsWith("⚠ the hub's changes are not pushed: "));
+  EXPECT_THAT(outcome(id), StartsWith("done: ⚠ the hub's changes are not pushed: "));
+  const std::string line = trail(id).back();
+  EXPECT_THAT(line, HasSubstr("is kept on the runner's machine, in runner-hubs/acme/SH-0d9f3c1e, branch "));
+  EXPECT_EQ(testing::git(clone(), {"show", line.substr(line.rfind(' ') + 1) + ":notes.md"}), "ours");
 
   agent.plan({});
   const std::string next = implement();
   outcome(next);
   EXPECT_EQ(read_bytes(clone() / "notes.md"), "theirs");
-  ASSERT_THAT(trail(next), ElementsAre(HasSubstr("kept on the runner's machine, in the branch ")));
-  const std::string line = trail(next).front();
-  EXPECT_EQ(testing::git(clone(), {"show", line.substr(line.rfind(' ') + 1) + ":notes.md"}), "ours");
+  EXPECT_THAT(trail(next), IsEmpty());
 }
 
 TEST_F(Jobs, for_the_git_host_use_the_machines_sign_in) {

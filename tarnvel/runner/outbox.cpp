@@ -22,8 +22,8 @@ Value to_json(const Outbox::Content& content) {
              {"job", content.job},
              {"record", content.record.string()},
              {"reason", content.reason},
-             {"hub", content.hub.string()},
-             {"own_hub", content.own_hub},
+             {"clone", content.clone.string()},
+             {"cap", content.cap},
              {"forbids_code", content.forbids_code},
              {"posts", std::move(posts)}};
 }
@@ -33,8 +33,8 @@ Outbox::Content content_of(const Value& stored) {
                              .job = stored.get("job").text(),
                              .record = stored.get("record").text(),
                              .reason = stored.get("reason").text(),
-                             .hub = stored.get("hub").text(),
-                             .own_hub = stored.get("own_hub").boolean(),
+                             .clone = stored.get("clone").text(),
+                             .cap = static_cast<std::size_t>(stored.get("cap").integer()),
                              .forbids_code = stored.get("forbids_code").boolean(),
                              .posts = {}};
   for (const Value& post : stored.get("posts").list())
@@ -52,33 +52,38 @@ std::unique_ptr<job_ledger::JobLedger> open_record(const fs::path& record) {
   }
 }
 
-/// Whether the cloud takes anything at all from this machine.
+/// Whether the cloud takes anything at all from this machine. One that has no releases does, too.
 bool is_accepted(const Cloud& cloud) {
   try {
     cloud.offered_release();
     return true;
-  } catch (const CloudError&) {
-    return false;
+  } catch (const CloudError& error) {
+    return error.status() != 0 && !error.may_mean_machine();
   }
 }
 
-std::string line_about_hub(const Outbox::Content& content) {
-  std::string problem;
+Delivery deliver_from(const fs::path& clone) {
   try {
-    problem = WorkingCopy(content.hub, content.own_hub).push();
+    return WorkingCopy(clone).deliver();
   } catch (const Error& error) {
-    problem = error.message();
+    return {{}, error.message(), false};
   }
-  if (problem.empty()) return "✔ the hub's changes are pushed";
-  if (content.forbids_code) problem = redact::strip_code(problem).text;
-  return "⚠ the hub's changes are not pushed: " + collapse(problem);
+}
+
+/// In front, where no limit cuts it off.
+void add_to_summary(Outbox::Content& content, const std::vector<std::string>& lines) {
+  Value& summary = content.posts.back().body["summary"];
+  const std::string text = join(lines, "\n") + "\n" + summary.text();
+  summary = trim_right(content.cap == 0 ? text : first(text, content.cap));
 }
 
 }  // namespace
 
 Outbox::Outbox(std::string_view account) : file_(outbox_file(account)) {
   try {
-    if (is_file(file_)) content_ = content_of(json_parse(read_bytes(file_)));
+    const Value stored = is_file(file_) ? json_parse(read_bytes(file_)) : Value();
+    content_ = content_of(stored);
+    for (const Value& clone : stored.get("late").list()) late_.emplace(clone.text());
   } catch (const Error& error) {
     swallowed("What the cloud was to be told is lost", error);
   }
@@ -105,23 +110,59 @@ std::string Outbox::send(const Cloud& cloud) {
     ledger->finish(status, refusal.empty() ? content_.reason : "the cloud was not told: " + refusal);
   job_ledger::enforce_cap(_audit_root(), machine_settings().get("ledger_max_mb"));
   content_ = {};
-  remove_file(file_);
+  save();
   return refusal;
 }
 
+std::vector<std::string> Outbox::deliver_late_work() {
+  std::vector<std::string> told;
+  for (const fs::path& clone : std::set(late_)) {
+    const Delivery delivery = is_dir(clone) ? deliver_from(clone) : Delivery();
+    if (!delivery.is_final) continue;
+    late_.erase(clone);
+    save();
+    told.insert(told.end(), delivery.notes.begin(), delivery.notes.end());
+    told.push_back(delivery.problem.empty() ? "✔ the hub has the work that was late"
+                                            : "⚠ " + delivery.problem);
+  }
+  return told;
+}
+
 std::string Outbox::deliver(const Cloud& cloud, job_ledger::JobLedger* ledger) {
+  send_trail(cloud, ledger);
+  if (!content_.clone.empty()) hand_over_work(cloud, ledger);
+  return post(cloud, ledger, content_.posts.back());
+}
+
+void Outbox::send_trail(const Cloud& cloud, job_ledger::JobLedger* ledger) {
   for (std::vector<Post>& posts = content_.posts; posts.size() > 1; save()) {
     post(cloud, ledger, posts.front());
     posts.erase(posts.begin());
   }
-  if (!content_.hub.empty()) {
-    // Without a network it is pushed again: what became of that is told only once.
-    Post line = {"/trail", Map{{"lines", List{line_about_hub(content_)}}}, false};
-    post(cloud, ledger, line);
-    content_.hub.clear();
-    save();
+}
+
+void Outbox::hand_over_work(const Cloud& cloud, job_ledger::JobLedger* ledger) {
+  Delivery delivery = deliver_from(content_.clone);
+  std::vector<std::string>& lines = delivery.notes;
+  if (!delivery.problem.empty()) lines.push_back("⚠ the hub's changes are not pushed: " + delivery.problem);
+  if (!delivery.is_final) lines.back() += " — they wait on the runner's machine, which tries again";
+  for (std::string& line : lines)
+    line = collapse(content_.forbids_code ? redact::strip_code(line).text : line);
+
+  const std::vector<std::string> warnings = lines;
+  if (delivery.problem.empty()) lines.emplace_back("✔ the hub's changes are pushed");
+  Post trail = {"/trail", Map{{"lines", List(lines.begin(), lines.end())}}, false};
+  if (delivery.is_final) {
+    content_.posts.insert(content_.posts.begin(), std::move(trail));
+  } else {
+    // Where the cloud itself is out of reach, all this is tried again, and told once.
+    post(cloud, ledger, trail);
+    late_.insert(content_.clone);
   }
-  return post(cloud, ledger, content_.posts.back());
+  if (!warnings.empty()) add_to_summary(content_, warnings);
+  content_.clone.clear();
+  save();
+  send_trail(cloud, ledger);
 }
 
 std::string Outbox::post(const Cloud& cloud, job_ledger::JobLedger* ledger, Post& post) {
@@ -143,7 +184,13 @@ std::string Outbox::post(const Cloud& cloud, job_ledger::JobLedger* ledger, Post
 
 void Outbox::save() const {
   try {
-    write_private(file_, json_pretty(to_json(content_)) + "\n");
+    if (empty() && late_.empty()) {
+      remove_file(file_);
+      return;
+    }
+    Value stored = to_json(content_);
+    for (const fs::path& clone : late_) stored["late"].push_back(clone.string());
+    write_private(file_, json_pretty(stored) + "\n");
   } catch (const OsError& error) {
     swallowed("The outcome of a job is not on the disk", error);
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,8 +26,8 @@ class Outbox {
     std::string cloud, job;
     fs::path record = {};     // of the ledger; empty without one
     std::string reason = {};  // for the ledger
-    fs::path hub = {};        // with commits to push before the outcome is told; empty without any
-    bool own_hub = false;     // it is the runner's
+    fs::path clone = {};      // with work for the hub, which goes there first; empty without any
+    std::size_t cap = 0;      // the most characters of a summary; 0: any number
     bool forbids_code = false;
     std::vector<Post> posts;  // in their order; the last one tells the outcome
   };
@@ -38,17 +40,23 @@ class Outbox {
   /// In place of what was there. A disk that takes no more costs only the safety.
   void put(Content content);
 
-  /// Sends all of it, pushes the hub, and closes the ledger's record. Why the cloud will never take the
-  /// outcome, or "". `CloudError` when something is left for another time.
+  /// Sends all of it, brings the work to the hub, and closes the ledger's record. Why the cloud will never
+  /// take the outcome, or "". `CloudError` when something is left for another time. An outcome does not wait
+  /// for a hub that is out of reach.
   std::string send(const Cloud& cloud);
+  /// Tries again with the hubs that were. What people should know of it.
+  std::vector<std::string> deliver_late_work();
 
  private:
   std::string deliver(const Cloud& cloud, job_ledger::JobLedger* ledger);
+  void send_trail(const Cloud& cloud, job_ledger::JobLedger* ledger);
+  void hand_over_work(const Cloud& cloud, job_ledger::JobLedger* ledger);
   std::string post(const Cloud& cloud, job_ledger::JobLedger* ledger, Post& post);
   void save() const;
 
   const fs::path file_;
   Content content_;
+  std::set<fs::path> late_;  // clones with work that waits for its hub
 };
 
 }  // namespace tarnvel::runner

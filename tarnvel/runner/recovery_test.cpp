@@ -35,8 +35,6 @@ class Recovery : public RunnerTest {
   }
 
   const fs::path agent_pid = machine / "agent_pid";
-  const testing::Env name{"GIT_AUTHOR_NAME", "ada"}, email{"GIT_AUTHOR_EMAIL", "ada@example.org"},
-      committer{"GIT_COMMITTER_NAME", "ada"}, committer_email{"GIT_COMMITTER_EMAIL", "ada@example.org"};
 };
 
 TEST_F(Recovery, a_killed_runner_tells_the_cloud_and_the_repeated_job_brings_all_its_work) {
@@ -90,52 +88,6 @@ TEST_F(Recovery, a_service_that_ends_all_its_programs_at_once_publishes_nothing)
   EXPECT_EQ(process->wait(60), 0);
   EXPECT_EQ(outcome(id), "stopped: the runner was stopped");
   EXPECT_THAT(files(), AllOf(Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
-}
-
-TEST_F(Recovery, in_a_persons_clone_a_stopped_jobs_work_stays_and_is_named) {
-  pair();
-  const testing::Folder work;
-  const fs::path hub = resolve(work / "SH-0d9f3c1e");
-  command({"clone", cloud.hub_url()}, "", work.path());
-  plan_half_a_job(hub);
-  start_half_a_job(implement());
-  stop();
-
-  agent.plan({{{"write", (hub / "whole.md").string()}, {"text", "whole"}}});
-  start();
-  const std::string next = implement();
-  EXPECT_EQ(outcome(next), "done: ");
-  EXPECT_THAT(
-      trail(next),
-      ElementsAre("⚠ the job job-1 was interrupted, and left in this working copy: open.md, commits that "
-                  "are not pushed",
-                  "▸ Write whole.md", StartsWith("⚠ the hub's changes are not pushed: they stand behind")));
-  EXPECT_EQ(read_bytes(hub / "open.md"), "half");
-  EXPECT_THAT(files(), Not(HasSubstr("committed.md")));
-
-  // Once the person has looked at them, all goes its way.
-  testing::git(hub, {"push", "-q", cloud.repository().string(), "main"});
-  testing::git(hub, {"update-ref", "refs/remotes/origin/main", "main"});
-  agent.plan({{{"write", (hub / "more.md").string()}, {"text", "more"}}});
-  EXPECT_EQ(outcome(implement()), "done: ");
-  EXPECT_THAT(files(), AllOf(HasSubstr("more.md"), Not(HasSubstr("open.md"))));
-}
-
-TEST_F(Recovery, a_repeated_job_takes_its_own_work_and_not_the_persons) {
-  pair();
-  const testing::Folder work;
-  const fs::path hub = resolve(work / "SH-0d9f3c1e");
-  command({"clone", cloud.hub_url()}, "", work.path());
-  plan_half_a_job(hub);
-  const std::string id = implement();
-  start_half_a_job(id);
-  stop();
-  write_text(hub / "private.md", "mine");
-
-  agent.plan({{{"say", "All there already."}}});
-  start();
-  EXPECT_EQ(repeated([&] { implement({}, {{"id", id}}); }, id), "done: All there already.");
-  EXPECT_THAT(files(), AllOf(HasSubstr("open.md"), HasSubstr("committed.md"), Not(HasSubstr("private.md"))));
 }
 
 TEST_F(Recovery, what_a_repeated_job_leaves_is_set_aside_too) {
@@ -199,6 +151,21 @@ TEST_F(Recovery, an_outcome_arrives_with_the_token_of_a_new_pairing) {
   connect({cloud.url(), PlayedCloud::CODE});
   EXPECT_EQ(outcome(id), "done: Written.");
   EXPECT_THAT(files(), HasSubstr("notes.md"));
+}
+
+TEST_F(Recovery, a_cloud_that_refuses_one_outcome_and_has_no_releases_accepts_the_machine) {
+  cloud.meddle([](HttpExchange& request) {
+    const bool is_outcome = request.target().ends_with("/status");
+    if (!is_outcome && request.target().find("/release") == std::string::npos) return false;
+    request.reply(is_outcome ? 403 : 404, {}, R"({"error": "not for you"})");
+    return true;
+  });
+  start();
+  implement();
+  EXPECT_TRUE(eventually([] {
+    return state().get("last_error").text() == "the outcome of job job-1 was not delivered: not for you";
+  }));
+  EXPECT_TRUE(becomes("idle"));
 }
 
 TEST_F(Recovery, an_outcome_goes_to_its_own_cloud_only) {

@@ -13,6 +13,7 @@
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/harness.h"
+#include "tarnvel/core/registry.h"
 #include "tarnvel/core/subject.h"
 #include "tarnvel/door_rules.h"
 #include "tarnvel/logon_service.h"
@@ -103,6 +104,7 @@ class Service {
     state_["cloud"] = cloud.pairing().cloud;
     state_["runner"] = cloud.pairing().runner;
     settle(cloud);
+    for (const std::string& line : outbox_.deliver_late_work()) say(key_, line);
     if (tarnvel::exists(_paused_flag())) {
       show("paused");
       return false;
@@ -265,6 +267,7 @@ int run_account(std::string_view selector, bool supervised) {
   if (const std::int64_t other = take_account(key)) {
     throw RuntimeError("a runner for " + key + " is already running (pid " + std::to_string(other) + ")");
   }
+  set_env(registry::LIST_ENV, clones_list(key).string());
   watch_interrupts();
   log_restored(key, restored);
   say(key, "▶ engine " + std::string(ENGINE_VERSION) + " serves " + pairing.label());

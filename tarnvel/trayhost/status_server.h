@@ -17,8 +17,9 @@ class StatusServer {
   explicit StatusServer(App& app);
 
   void start() { httpd_.start(); }
-  /// Closes the port. Requests under way go on, and are waited for only when the server is destroyed.
-  void stop() { httpd_.stop(0); }
+  /// Closes the port. Replies on their way, such as that to who ends the app, get two seconds; what takes
+  /// longer is waited for only when the server is destroyed.
+  void stop() { httpd_.stop(2); }
 
  private:
   HttpServer httpd_;

@@ -24,7 +24,12 @@ std::unique_ptr<Process> ShellCalls::start(const std::vector<std::string>& argv)
 void StatusWindows::window_seen(std::string_view id, double now) {
   const std::string key = window_id(id);
   const std::lock_guard lock(mutex_);
-  if (!key.empty()) pages_[key].seen = now;
+  if (key.empty()) return;
+  if (!pages_.contains(key)) {
+    // The new window is there. Whether one comes is more than who opens it can tell.
+    for (auto& [other, page] : pages_) page.replaced = page.replaced || page.outdated;
+  }
+  pages_[key].seen = now;
 }
 
 void StatusWindows::window_gone(std::string_view id) {
@@ -157,16 +162,12 @@ std::string StatusWindows::start_shell(const ShellWish& wish) {
 
 std::string StatusWindows::open_page(const std::string& query) {
   if (!begin_opening(!query.empty())) return "opened";
-  std::unique_lock lock(mutex_);
-  const std::map<std::string, Page> earlier = pages_;
-  lock.unlock();
+  mark_pages(true);
   std::string how = app_.tray().open_window(query.empty() ? app_.url() : app_.url() + "?" + query);
   if (how == "none") {
     forget_opening();
-    return how;
+    mark_pages(false);
   }
-  lock.lock();
-  for (auto& [id, page] : pages_) page.replaced = page.replaced || earlier.contains(id);
   return how;
 }
 
@@ -181,6 +182,11 @@ bool StatusWindows::begin_opening(bool special) {
 void StatusWindows::forget_opening() {
   const std::lock_guard lock(mutex_);
   opened_at_.reset();
+}
+
+void StatusWindows::mark_pages(bool outdated) {
+  const std::lock_guard lock(mutex_);
+  for (auto& [id, page] : pages_) page.outdated = outdated;
 }
 
 void StatusWindows::hand_over(const std::string& query) {

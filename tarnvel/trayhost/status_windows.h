@@ -65,6 +65,7 @@ class StatusWindows {
  private:
   struct Page {
     double seen = 0;
+    bool outdated = false;  // the next new page replaces it
     bool replaced = false;
   };
   struct ShellWish {
@@ -80,6 +81,7 @@ class StatusWindows {
   /// False when a window was opened a moment ago, which will do for who wants nothing special.
   bool begin_opening(bool special);
   void forget_opening();
+  void mark_pages(bool outdated);
   void hand_over(const std::string& query);
 
   App& app_;

@@ -182,8 +182,9 @@ TEST_F(Windows, replace_a_page_that_cannot_be_brought_forward) {
   }
   EXPECT_THAT(windows().show_window(), StartsWith("msedge"));
   EXPECT_EQ(ran(), "msedge --app=" + app().url() + " --window-size=780,720");
-  EXPECT_TRUE(told("hidden"));
+  EXPECT_FALSE(told("hidden")) << "no window came yet, nor may one ever";
   EXPECT_FALSE(told("new"));
+  EXPECT_TRUE(told("hidden"));
   EXPECT_THAT(windows().live_windows(), ElementsAre("new"));
 }
 

@@ -11,6 +11,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/packs.h"
+#include "tarnvel/core/registry.h"
 
 namespace tarnvel::config {
 
@@ -64,10 +65,16 @@ Value read_document(const std::string& text, Findings& findings) {
   }
 }
 
+/// What lies in the hub's own repository is there in every clone; anything else only beside a person's.
+fs::path place_of_code(const fs::path& hub, const std::string& path) {
+  const fs::path place = normalized(hub / path);
+  return below(place, hub) ? place : normalized(registry::place_among_code(hub) / path);
+}
+
 void read_workspace(Config& cfg, const Block& workspace) {
   for (const Block& repo : workspace.blocks("code_repos")) {
     CodeRepo entry{repo.text("id"), std::string(trim(repo.text("path")))};
-    if (!entry.path.empty()) entry.path = path_text(normalized(cfg.root / entry.path));
+    if (!entry.path.empty()) entry.path = path_text(place_of_code(cfg.root, entry.path));
     if (entry.id.empty()) entry.id = lower(fs::path(entry.path).filename().string());
     if (!entry.id.empty()) cfg.code_repos.push_back(std::move(entry));
   }

@@ -25,7 +25,7 @@ fs::path hubs_folder() {
 std::vector<fs::path> candidates() {
   std::vector<fs::path> folders;
   try {
-    for (const auto& [guid, entry] : registry::list_hubs()) folders.emplace_back(entry.get("path").text());
+    for (const auto& [guid, entry] : registry::persons_hubs()) folders.emplace_back(entry.get("path").text());
   } catch (const OsError&) {
     // A registry that cannot be read lists nothing.
   }
@@ -38,16 +38,16 @@ bool is_hub_clone(const fs::path& folder) {
   return is_file(folder / "tarnvel.yml") && is_dir(folder / ".git");
 }
 
-bool is_of_runner(const fs::path& folder) { return contains(folder, "runner-hubs"); }
-
 /// Every clone once, however it is spelled.
 std::vector<fs::path> hub_clones() {
   std::vector<fs::path> clones;
   std::set<std::string> seen;
   for (const fs::path& folder : candidates()) {
     if (!is_hub_clone(folder)) continue;
-    const std::string key = lower(resolve(folder).string());
-    if (!is_of_runner(key) && seen.insert(key).second) clones.push_back(folder);
+    const fs::path place = resolve(folder);
+    if (!registry::is_runners_clone(place) && seen.insert(lower(place.string())).second) {
+      clones.push_back(folder);
+    }
   }
   return clones;
 }

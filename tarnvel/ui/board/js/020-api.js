@@ -1,14 +1,5 @@
 // The one way to the server: `served` reads and keeps fresh, `post` changes.
 
-/** The server said no, or nothing; `reply` holds what it sent beside the sentence. */
-class Refusal extends Error {
-  constructor(message, reply = {}, status = 0) {
-    super(message);
-    this.reply = reply;
-    this.status = status;
-  }
-}
-
 let serverLost = false;
 const PROGRAM_STOPPED = 'The program behind this page has stopped. Start it again; what you typed is kept.';
 
@@ -158,6 +149,18 @@ function served(path, options = {}) {
   resource.shownAt = performance.now();
   shownResources.add(resource);
   return resource;
+}
+
+/** What `view` makes of a resource's data, once it is there. A later refusal takes no open editor away. */
+function loaded({ data, refusal }, view) {
+  if (!data && !refusal) return h('div.loading', { role: 'status' }, icon('busy'), 'Loading…');
+  // What is wrong with the whole hub, the frame says once.
+  const told = data && hub && refusal?.message === served('board').refusal?.message;
+  const lead = data ? 'This may be out of date.' : 'This cannot be shown.';
+  return [
+    refusal && !told && note('danger', h('strong', lead), h('p', capital(refusal.message))),
+    data && view(data),
+  ];
 }
 
 /** Runs a drawing of the page, and loads what it has asked for anew. */

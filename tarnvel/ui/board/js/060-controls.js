@@ -94,18 +94,6 @@ function emptyState(picture, title, text, ...actions) {
   );
 }
 
-/** What `view` makes of a resource's data, once it is there. A later refusal takes no open editor away. */
-function loaded({ data, refusal }, view) {
-  if (!data && !refusal) return h('div.loading', { role: 'status' }, icon('busy'), 'Loading…');
-  // What is wrong with the whole hub, the frame says once.
-  const told = data && hub && refusal?.message === served('board').refusal?.message;
-  const lead = data ? 'This may be out of date.' : 'This cannot be shown.';
-  return [
-    refusal && !told && note('danger', h('strong', lead), h('p', capital(refusal.message))),
-    data && view(data),
-  ];
-}
-
 /** A titled part of a view, with its actions at the right. */
 function block({ title, hint, actions }, ...children) {
   return h(

@@ -23,6 +23,9 @@ async function get(path) {
   return response.json();
 }
 
+/** The state is all that a drawing needs, and `follow` brings it. */
+const withResources = (drawing) => drawing();
+
 const sayGoodbye = () => navigator.sendBeacon('/api/bye', WINDOW_ID);
 
 function end(why) {

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+
+/// Makes clones of hubs. Git asks this program for the login to a paired cloud, so that the token stands in
+/// no address, argument or setting.
+namespace tarnvel::runner {
+
+inline constexpr double GIT_TIMEOUT = 120;  // seconds
+
+/// Runs git. Why it failed, on one line and without tokens; "" when it did not.
+std::string git(const std::vector<std::string>& args, const fs::path& folder, double timeout = GIT_TIMEOUT);
+
+/// The hub's folder in the new clone. Leaves nothing behind when it fails, with `ProcessError`.
+fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud);
+/// Lets git find this program, which may have moved since the clone was made.
+void renew_login(const fs::path& clone);
+bool is_clone_of(const fs::path& folder, const std::string& url);
+/// Where the clone lies under a name that people can read, and why it has none.
+std::pair<fs::path, std::string> readably_named(const fs::path& folder, const std::string& guid);
+
+}  // namespace tarnvel::runner

@@ -1,0 +1,208 @@
+#include "tarnvel/base/entries.h"
+#include "tarnvel/runner/runner_fixture.h"
+
+namespace tarnvel::runner {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+/// A person works on the same hub, in a clone of her own.
+class WorkingCopies : public RunnerTest {
+ protected:
+  WorkingCopies() {
+    pair();
+    command({"clone", cloud.hub_url()}, "", work.path());
+    for (const char* setting : {"user.name", "user.email"}) testing::git(hers, {"config", setting, "ada"});
+  }
+
+  std::string files() const {
+    return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});
+  }
+  /// A step in which the agent makes a card, from a folder that is none of the runner's, and says its title.
+  Map make_card() const {
+    const std::string program = testing::script_path(argv({}).front());
+    return {{"run", "cd '" + testing::script_path(work.path()) + "' && title=made-$$ && '" + program +
+                        "' --project shop card new --section web --task $title && echo $title"}};
+  }
+  std::vector<std::string> made_titles() const {
+    const std::string log = agent.log();
+    std::vector<std::string> titles;
+    static const Pattern made(R"(made-\d+(?=\\n))");
+    for (const Pattern::Match& match : made.all(log)) titles.emplace_back(group_text(log, match, 0));
+    return titles;
+  }
+  std::string all_of_hers() const {
+    std::string all;
+    for (const std::vector<std::string>& args : {std::vector<std::string>{"status", "--branch"},
+                                                 {"log", "--all", "--format=%H %D"},
+                                                 {"stash", "list"},
+                                                 {"diff", "HEAD"}}) {
+      all += testing::git(hers, args) + "\n";
+    }
+    return all;
+  }
+
+  const testing::Folder work;
+  const fs::path hers = resolve(work / "SH-0d9f3c1e");
+};
+
+TEST_F(WorkingCopies, ten_jobs_on_two_machines_arrive_and_leave_a_persons_clone_alone) {
+  SKIP_ON_WINDOWS("there is no kill");
+  write_text(hers / "stashed.md", "later");
+  testing::git(hers, {"stash", "--include-untracked"});
+  write_text(hers / "notes.md", "hers");
+  testing::git(hers, {"add", "."});
+  testing::git(hers, {"commit", "-qm", "not pushed"});
+  testing::git(hers, {"checkout", "-qb", "private", "HEAD~1"});
+  write_text(hers / "notes.md", "private");
+  testing::git(hers, {"add", "."});
+  testing::git(hers, {"commit", "-qm", "private"});
+  run({"git", "merge", "main"}, {.cwd = hers});
+  write_text(hers / "half.md", "a half-written file");
+  const std::string before = all_of_hers();
+  EXPECT_THAT(before, HasSubstr("both added"));
+
+  const testing::Folder second;
+  Environment elsewhere = environment();
+  elsewhere["TARNVEL_REGISTRY_DIR"] = second.path().string();
+  std::unique_ptr<Child> other;
+  {
+    const testing::Env there("TARNVEL_REGISTRY_DIR", second.path().string());
+    pair();
+  }
+  const auto start_both = [&] {
+    start();
+    other = std::make_unique<Child>(argv({"runner", "start", "--supervised"}), RunOptions{.env = elsewhere},
+                                    true);
+  };
+  const auto end_of = [&](const std::string& id) {
+    const std::string path = "jobs/" + id + "/status";
+    EXPECT_TRUE(eventually([&] {
+      const List posts = cloud.posts(path);
+      return !posts.empty() && posts.back().get("status").text() != "running";
+    })) << id;
+    return cloud.posts(path).back().get("status").text();
+  };
+
+  // Both make their first card at the same moment, and give it the same key.
+  agent.plan({make_card(), agent.hold(), {{"say", "Made."}}});
+  start_both();
+  std::vector<std::string> ids = {implement(), implement()};
+  EXPECT_TRUE(eventually([&] { return made_titles().size() == 2; }));
+  agent.release();
+  for (int i = 0; i < 6; ++i) ids.push_back(implement());
+  for (const std::string& id : ids) EXPECT_EQ(end_of(id), "done");
+
+  agent.plan({{{"run", "echo killed"}}, {{"sleep", 600}}});
+  ids = {implement(), implement()};
+  EXPECT_TRUE(eventually([&] {
+    const std::string log = agent.log();
+    const std::size_t first = log.find("killed\\n");
+    return first != std::string::npos && log.find("killed\\n", first + 1) != std::string::npos;
+  }));
+  run({"kill", "-s", "KILL", std::to_string(other->pid())});
+  other->wait(60);
+  kill_runner();
+  start_both();
+  for (const std::string& id : ids) EXPECT_EQ(end_of(id), "stopped");
+  agent.plan({make_card(), {{"say", "Made."}}});
+  for (const std::string& id : ids) {
+    const std::string path = "jobs/" + id + "/status";
+    const std::size_t told = cloud.posts(path).size();
+    implement({}, {{"id", id}});
+    EXPECT_TRUE(eventually([&] { return cloud.posts(path).size() > told; }));
+    EXPECT_EQ(end_of(id), "done");
+  }
+
+  const std::vector<std::string> titles = made_titles();
+  EXPECT_EQ(titles.size(), 10u);
+  std::set<std::string> keys;
+  for (const std::string& title : titles) {
+    const std::string card = testing::git(cloud.repository(), {"grep", "-lw", title, "main"}),
+                      key = upper(fs::path(card).stem().string());
+    EXPECT_THAT(testing::git(cloud.repository(), {"show", card}), HasSubstr("key: " + key));
+    keys.insert(key);
+  }
+  EXPECT_EQ(keys.size(), titles.size()) << files();
+  EXPECT_EQ(all_of_hers(), before);
+  EXPECT_EQ(read_text(hers / "half.md"), "a half-written file");
+  other->close_input();
+  other->wait(60);
+}
+
+TEST_F(WorkingCopies, are_offered_to_nobody_and_find_the_code_beside_the_persons) {
+  work.write("app/main.cpp", "");
+  cloud.teammate.write("tarnvel.yml",
+                       cloud.teammate.read("tarnvel.yml") +
+                           "workspace: {code_repos: [{id: app, path: ../app}, {id: own, path: own}]}\n");
+  cloud.teammate_pushes();
+  const std::string program = testing::script_path(argv({}).front());
+  agent.plan({{{"run", "cd '" + testing::script_path(hers) + "' && '" + program +
+                           "' --project shop playbook implement-ai-card; echo list=$TARNVEL_HUB_LIST"}}});
+  const std::string hubs = command({"hub", "list"});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(agent.log(), AllOf(HasSubstr("the hub: `" + clone().string()),
+                                 HasSubstr("`app`: `" + (resolve(work.path()) / "app").string() + "`"),
+                                 HasSubstr("runner-hubs/acme/registry.json")));
+  EXPECT_EQ(command({"hub", "list"}), hubs);
+  EXPECT_THAT(command({"--project", "shop", "whoami"}), Not(HasSubstr("ambiguous")));
+}
+
+TEST_F(WorkingCopies, take_a_persons_along_where_nothing_is_in_the_way) {
+  write_text(hers / "private.md", "mine");
+  const auto has_after_job = [&](const std::string& name) {
+    agent.plan({{{"write", (clone() / name).string()}, {"text", name}}});
+    EXPECT_EQ(outcome(implement()), "done: ");
+    EXPECT_THAT(files(), AllOf(HasSubstr(name), Not(HasSubstr("private.md"))));
+    return is_file(hers / name);
+  };
+  start();
+  EXPECT_TRUE(has_after_job("first.md"));
+  EXPECT_EQ(testing::git(hers, {"status", "--porcelain", "--branch"}),
+            "## main...origin/main\n?? private.md");
+
+  const std::string before = all_of_hers();
+  write_text(hers / "second.md", "in the way");
+  EXPECT_TRUE(has_after_job("second.md"));
+  EXPECT_EQ(read_text(hers / "second.md"), "in the way");
+  fs::remove(hers / "second.md");
+  EXPECT_EQ(all_of_hers(), before);
+
+  testing::git(hers, {"checkout", "-qb", "own"});
+  EXPECT_FALSE(has_after_job("third.md"));
+  testing::git(hers, {"checkout", "-q", "main"});
+  EXPECT_TRUE(has_after_job("fourth.md"));
+  EXPECT_TRUE(is_file(hers / "third.md"));
+}
+
+TEST_F(WorkingCopies, of_another_cloud_are_other_hubs) {
+  testing::git(hers, {"remote", "set-url", "origin", replace_all(cloud.hub_url(), "127.0.0.1", "localhost")});
+  agent.plan({{{"write", (clone() / "notes.md").string()}, {"text", ""}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_FALSE(is_file(hers / "notes.md"));
+}
+
+TEST_F(WorkingCopies, keep_late_work_and_try_again_with_each_poll) {
+  const fs::path hook = testing::write_program(cloud.repository() / "hooks" / "pre-receive",
+                                               "#!/bin/sh\necho closed for now; exit 1\n");
+  agent.plan({{{"write", (clone() / "late.md").string()}, {"text", ""}}, {{"say", "Written."}}});
+  start();
+  const std::string id = implement();
+  EXPECT_THAT(outcome(id), AllOf(StartsWith("done: ⚠ the hub's changes are not pushed: "),
+                                 HasSubstr("closed for now"), HasSubstr("tries again\nWritten.")));
+  EXPECT_THAT(files(), Not(HasSubstr("late.md")));
+  fs::remove(hook);
+  EXPECT_TRUE(eventually([&] { return files().find("late.md") != std::string::npos; }));
+  EXPECT_EQ(cloud.posts("jobs/job-2/status").size(), 0u);
+}
+
+}  // namespace
+}  // namespace tarnvel::runner

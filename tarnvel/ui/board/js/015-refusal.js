@@ -1,0 +1,8 @@
+/** The server said no, or nothing; `reply` holds what it sent beside the sentence. */
+class Refusal extends Error {
+  constructor(message, reply = {}, status = 0) {
+    super(message);
+    this.reply = reply;
+    this.status = status;
+  }
+}

@@ -1,0 +1,1 @@
+../../board/js/015-refusal.js

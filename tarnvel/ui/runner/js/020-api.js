@@ -1,1 +1,0 @@
-../../board/js/020-api.js
