@@ -185,11 +185,17 @@ Delivery WorkingCopy::merge_others() const {
   return set_aside("unpushed work conflicts with what others did there, and", of_others());
 }
 
+void WorkingCopy::leave_out_private() const {
+  const std::string added = answer({"diff", "--cached", "--name-only", "--diff-filter=A", "-z"});
+  for (const std::string_view name : split(added, std::string_view("\0", 1))) {
+    if (repository::is_private(name)) git({"rm", "--cached", "--quiet", "--", std::string(name)}, path_);
+  }
+}
+
 std::string WorkingCopy::commit_all(const std::string& message, const List& author, bool checked) const {
-  std::vector<std::string> all = {"add", "--all", "--", "."};
-  all.insert(all.end(), std::begin(repository::BUT_PRIVATE), std::end(repository::BUT_PRIVATE));
-  std::string problem = git(all, path_);
+  std::string problem = git({"add", "--all"}, path_);
   const bool is_merge = tarnvel::exists(path_ / ".git" / "MERGE_HEAD");
+  if (!is_merge) leave_out_private();
   if (!problem.empty() || (!is_merge && git({"diff", "--cached", "--quiet"}, path_).empty())) return problem;
   std::vector<std::string> args;
   if (!author.empty()) args = {"-c", "user.name=" + author[0].text(), "-c", "user.email=" + author[1].text()};

@@ -44,6 +44,8 @@ class WorkingCopy {
  private:
   Delivery collect() const;
   Delivery merge_others() const;
+  /// Takes new files that are nobody else's business out of the next commit.
+  void leave_out_private() const;
   /// Why nothing was committed; "" also when there was nothing.
   std::string commit_all(const std::string& message, const List& author = {}, bool checked = true) const;
   /// Moves all that the usual branch does not have at `back_to` to a branch of its own, which the problem

@@ -329,7 +329,7 @@ TEST_F(AppTest, says_so_where_no_window_can_be_opened) {
   EXPECT_EQ(run(true, 1) + status_open(), 0);
   EXPECT_EQ(
       output.text(),
-      fmt::format("· the runner app is already running (pid {0}) — no window could be opened here ({1})\n"
+      fmt::format("· the runner app is already running (pid {0}) — none ({1})\n"
                   "⚠ no window could be opened here — {1}\n",
                   own_pid(), app().url()));
 }

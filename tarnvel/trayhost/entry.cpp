@@ -67,8 +67,8 @@ int run(bool open_win, int port) {
     starting.reset();
     const std::string url = loopback::address(live->port);
     const std::string how = open_win ? open_live_window(url) : "window not opened (--no-window)";
-    std::cout << "· the runner app is already running (pid " << live->pid << ") — "
-              << (how == "none" ? NO_WINDOW : how) << " (" << url << ")\n";
+    std::cout << "· the runner app is already running (pid " << live->pid << ") — " << how << " (" << url
+              << ")\n";
     return 0;
   }
 

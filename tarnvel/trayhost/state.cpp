@@ -240,20 +240,21 @@ Map App::app_block(const List& orgs, std::string_view page) {
   const bool replaced = windows_.is_replaced(page);
   const std::string waiting =
       page.empty() || replaced ? windows_.pending_query() : windows_.take_pending_query();
-  return {{"running", running()},
-          {"paused", paused()},
-          {"since", past.since},
-          {"pid", own_pid()},
-          {"restarts", past.restarts},
-          {"crashes", past.crashes},
-          {"last_error", past.last_error.empty() ? largest_text(orgs, "last_error") : past.last_error},
-          {"last_update", past.last_update},
-          {"color", color(orgs)},
-          {"tray", tray_->kind()},
-          {"closing", closing_ || replaced},
-          {"replaced", replaced},
-          {"show_connect", !waiting.empty()},
-          {"query", waiting}};
+  Map app = {{"running", running()},
+             {"paused", paused()},
+             {"since", past.since},
+             {"pid", own_pid()},
+             {"restarts", past.restarts},
+             {"crashes", past.crashes},
+             {"last_error", past.last_error.empty() ? largest_text(orgs, "last_error") : past.last_error},
+             {"last_update", past.last_update},
+             {"color", color(orgs)},
+             {"tray", tray_->kind()},
+             {"closing", closing_ || replaced},
+             {"show_connect", !waiting.empty()},
+             {"query", waiting}};
+  if (replaced) app.set("replaced", true);
+  return app;
 }
 
 }  // namespace tarnvel::trayhost

@@ -138,7 +138,9 @@ std::string StatusWindows::open_shell(const ShellWish& wish) {
 }
 
 std::string StatusWindows::start_shell(const ShellWish& wish) {
-  if (wish.board.empty() && !begin_opening(!wish.query.empty())) return "opened";
+  // What the shell opens at its start may be the accounts' windows alone.
+  const bool opens_status = wish.board.empty() && !wish.start;
+  if (opens_status && !begin_opening(!wish.query.empty())) return "opened";
   std::vector<std::string> argv = {app_.program(), "-m", "tarnvel.win_shell", "--status", app_.url()};
   if (!wish.board.empty()) {
     argv.insert(argv.end(), {"--cloud", wish.board});
