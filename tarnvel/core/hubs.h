@@ -27,8 +27,8 @@ std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
 /// others.
 fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start = {});
 
-/// A hub folder of the project that lies nearer to `start` than any other and whose configuration is no YAML,
-/// so that the look-ups above pass it over. Nothing in most cases.
+/// A hub folder of the project whose configuration is no YAML, so that the look-ups above pass it over: the
+/// one that lies nearer to `start` than any other, else a registered one. Nothing in most cases.
 std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start = {});
 
 /// The folder of the git repository around `path`, in a linked work tree that of the main one; nothing
