@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <iostream>
 #include <iterator>
 
@@ -5,6 +6,7 @@
 #include "tarnvel/cli/families.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/doctor.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/merges.h"
@@ -66,6 +68,8 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
     if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
   });
   if (const std::string obstacle = merges::obstacle(cfg.root); !obstacle.empty()) faults.push_back(obstacle);
+  if (const std::string refusal = checkout::refusal(cfg.root); !refusal.empty()) faults.push_back(refusal);
+  std::ranges::move(sharing::never_shared(cfg.root), std::back_inserter(faults));
   if (!which("git")) faults.emplace_back("git is not on the PATH");
   return faults;
 }

@@ -43,19 +43,22 @@ void require_startable(const config::Config& cfg, const cards::CardRecord& card)
   if (!obstacle.empty()) throw ValueError(card.key + " was not started: " + obstacle);
 }
 
-/// Commits the claim and pushes it.
+/// Commits the claim and pushes it. One that was made before may be shared by now.
 void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
-  const std::string branch = sharing::branch_note(hub);
   const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
                                                   {.author = identity::author(hub), .hub_only = true});
+  if (start.already && (commit.root.empty() || commit.note.starts_with("nothing to commit"))) return;
   std::cout << (commit.pushed ? "committed and pushed, with every earlier commit of this branch"
                               : commit.note)
             << "\n";
+  const std::string branch = sharing::branch_note(hub);
   if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
-  if (!commit.note.starts_with("push ")) return;
-  std::cout << "Nobody else sees the claim yet: run `git pull --no-rebase --no-edit` and `git push` in "
-            << commit.root
-            << ". If the card then has another assignee, that one was quicker: leave it to them.\n";
+  if (!commit.committed || commit.pushed || !sharing::unpushed_outside(hub).empty()) return;
+  const auto unshared = sharing::unshared(hub);
+  if (!unshared || unshared->commands.empty()) return;
+  std::cout << "Nobody else sees the claim yet. To share it:\n";
+  for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
+  std::cout << "If the card then has another assignee, that one was quicker: leave it to them.\n";
 }
 
 /// What may be wrong with a claim that succeeds.
@@ -96,6 +99,7 @@ int start(const Call& call) {
   if (start.already) {
     std::cout << "· " << start.key << " → " << start.previous.status << " · " << start.holder << title
               << "\n";
+    share_claim(hub, start);
     return 0;
   }
   std::cout << "✔ " << start.key << " → " << start.status << " · " << actor << title << "\n";

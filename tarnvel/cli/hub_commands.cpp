@@ -10,6 +10,7 @@
 #include "tarnvel/core/hub_answers.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/sharing.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/scaffold.h"
 
@@ -88,6 +89,7 @@ int create(const Call& call) {
     std::cout << "⚠ no git repository holds it: run `git init` there to keep and share its history\n";
   } else if (*repository != resolve(made.hub)) {
     std::cout << "it lies in the git repository " << path_text(*repository) << "\n";
+    for (const std::string& note : sharing::never_shared(made.hub)) std::cout << "⚠ " << note << "\n";
     std::vector<std::string> names;
     for (const std::string& written : made.skills) {
       const std::string path = shown_path(written, *repository), name = path.substr(0, path.find('/'));

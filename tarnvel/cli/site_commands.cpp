@@ -9,6 +9,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/cli/families.h"
+#include "tarnvel/core/sharing.h"
 #include "tarnvel/engine.h"
 #include "tarnvel/site.h"
 #include "tarnvel/site_hooks.h"
@@ -20,12 +21,15 @@ namespace tarnvel::cli {
 namespace {
 
 int build(const Call& call) {
-  const engine::BuildResult result = engine::build(config::load_config(call.hub_to_change()));
+  const fs::path hub = call.hub_to_change();
+  const engine::BuildResult result = engine::build(config::load_config(hub));
   std::cout << "✔ " << result.written << " page(s) written\n";
   for (const cards::SkippedCard& card : result.skipped) {
     std::cout << "⚠ " << card.path << ": " << card.reason << "\n";
   }
   for (const std::string& warning : result.warnings) std::cout << "⚠ " << warning << "\n";
+  const std::string branch = sharing::branch_note(hub);
+  if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
   return 0;
 }
 

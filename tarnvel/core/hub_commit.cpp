@@ -6,8 +6,10 @@
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sharing.h"
 
@@ -40,15 +42,6 @@ void add_new(std::vector<std::string>& list, std::string_view item) {
   if (!item.empty() && !contains(list, item)) list.emplace_back(item);
 }
 
-/// Where git keeps the index of this work tree, or with `common` what all of its clone share. In a linked one
-/// and in a submodule `.git` is only a file.
-fs::path git_folder(const fs::path& root, bool common = false) {
-  if (is_dir(root / ".git")) return root / ".git";
-  const auto folder = identity::git_output({"rev-parse", common ? "--git-common-dir" : "--absolute-git-dir"},
-                                           root, LOOKUP_TIMEOUT);
-  return root / trim(folder.value_or(""));
-}
-
 /// Agents that share a clone work at the same moment, and git would refuse all but the first.
 std::optional<FolderLock> take_turn(const fs::path& folder, double wait_seconds) {
   try {
@@ -78,21 +71,24 @@ std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const s
   return kept;
 }
 
-void drop_ignored(const fs::path& root, std::vector<std::string>& files) {
+/// Returns them.
+std::vector<std::string> drop_ignored(const fs::path& root, std::vector<std::string>& files) {
   std::string input;
   for (const std::string& file : files) input += file + '\0';
   const GitAnswer answer = identity::_git({"check-ignore", "--stdin", "-z"}, root, FILES_TIMEOUT, input);
-  if (!ok(answer)) return;
-  for (const std::string_view ignored : split(answer->out, std::string_view("\0", 1))) {
-    std::erase(files, ignored);
+  std::vector<std::string> ignored;
+  if (!ok(answer)) return ignored;
+  for (const std::string_view name : split(answer->out, std::string_view("\0", 1))) {
+    if (std::erase(files, name) > 0) ignored.emplace_back(name);
   }
+  return ignored;
 }
 
 /// Why nothing was committed; "" when it was.
 std::string commit(const fs::path& root, std::vector<std::string> files, const std::string& message,
-                   const CommitOptions& options) {
+                   const CommitOptions& options, std::vector<std::string>& ignored) {
   if (files.empty()) return "nothing to commit — none of the files exist";
-  drop_ignored(root, files);
+  ignored = drop_ignored(root, files);
   std::erase_if(files, repository::is_private);
   if (files.empty()) return "nothing to commit — every file is git-ignored";
 
@@ -121,16 +117,31 @@ std::string waiting_for(const fs::path& hub) {
          " — run `git push` when they may be shared";
 }
 
+/// Names what git was told to ignore, and where; "" when there was nothing.
+std::string left_out_note(const CommitResult& result) {
+  if (result.ignored.empty()) return "";
+  const std::vector<checkout::Ignored> files = checkout::ignored(result.root, result.ignored);
+  if (files.empty()) return "";
+  const std::string more = files.size() > 1 ? " and " + std::to_string(files.size() - 1) + " more" : "";
+  return "Nobody else gets " + files[0].path + more + ", for git ignores it: " + files[0].why;
+}
+
+/// Git's own words when it refuses to look into the repository.
+std::string no_repository_note(const fs::path& hub) {
+  const std::string refusal = checkout::refusal(hub);
+  return refusal.empty() ? "not a git repo — the change is in the file only"
+                         : "the change is in the file only: " + std::string(lines_any(refusal).front());
+}
+
 /// Why the commit was not shared; "" when it was.
-std::string push(const fs::path& root, double timeout, const std::vector<std::string>& secrets) {
+std::string push(const fs::path& root, double timeout, const std::vector<std::string>& secrets,
+                 bool& was_late) {
   // Others can commit meanwhile: a remote may let us wait for long.
   const double start = mono_now();
-  const std::optional<FolderLock> turn = take_turn(git_folder(root, true) / "refs", timeout);
+  const std::optional<FolderLock> turn = take_turn(checkout::common_git_folder(root) / "refs", timeout);
   const double time_left = std::max(timeout - (mono_now() - start), 0.0);
-  const GitAnswer upstream = identity::_git(
-      {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}, root, LOOKUP_TIMEOUT);
   Args args = {"push", "--quiet"};
-  if (!ok(upstream) || trim(upstream->out).empty()) {
+  if (!checkout::has_upstream(root)) {
     if (!ok(identity::_git({"remote", "get-url", "origin"}, root, LOOKUP_TIMEOUT))) {
       return "no remote configured — the commit stays local";
     }
@@ -141,7 +152,9 @@ std::string push(const fs::path& root, double timeout, const std::vector<std::st
     return "push did not finish within " + std::to_string(static_cast<long long>(timeout)) +
            " s — the commit stays local";
   }
-  return ok(pushed) ? "" : "push failed: " + failure_text(pushed, secrets);
+  if (ok(pushed)) return "";
+  was_late = whole_failure_text(pushed).find("! [rejected]") != std::string::npos;
+  return "push failed: " + failure_text(pushed, secrets);
 }
 
 }  // namespace
@@ -151,13 +164,17 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   CommitResult result;
   const std::optional<fs::path> root = knowledge::git_root(hub);
   if (!root) {
-    result.note = "not a git repo — the change is in the file only";
+    result.note = no_repository_note(hub);
     return result;
   }
   result.root = root->string();
 
-  std::optional<FolderLock> turn = take_turn(git_folder(*root), options.timeout);
-  result.note = commit(*root, rels(hub, *root, paths), message, options);
+  std::optional<FolderLock> turn = take_turn(checkout::git_folder(*root), options.timeout);
+  if (checkout::is_detached(*root)) {
+    result.note = "nothing was committed: " + merges::obstacle(*root);
+    return result;
+  }
+  result.note = commit(*root, rels(hub, *root, paths), message, options, result.ignored);
   if (!result.note.empty()) return result;
 
   result.committed = true;
@@ -165,9 +182,23 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   if (ok(id)) result.sha = trim(id->out);
   turn.reset();
   if (options.hub_only) result.note = waiting_for(hub);
-  if (result.note.empty()) result.note = push(*root, options.timeout, options.secrets);
+  if (result.note.empty()) result.note = push(*root, options.timeout, options.secrets, result.was_late);
   result.pushed = result.note.empty();
   return result;
+}
+
+std::string share(const fs::path& hub, const std::vector<fs::path>& paths, const std::string& message) {
+  const std::string saved = "It is saved on this computer only: ";
+  if (const std::string open = merges::obstacle(hub); !open.empty()) return saved + open;
+  const CommitResult result =
+      commit_and_push(hub, paths, message, {.author = identity::author(hub), .hub_only = true});
+  if (result.root.empty()) return "";
+  if (result.pushed || result.note.starts_with("nothing to commit")) return left_out_note(result);
+  const std::optional<sharing::Unshared> unshared = sharing::unshared(hub);
+  if (result.committed && !unshared) return left_out_note(result);
+  const std::string why = saved + (result.was_late ? "others have pushed meanwhile" : result.note);
+  if (!unshared || unshared->commands.empty() || !sharing::unpushed_outside(hub).empty()) return why;
+  return why + ". To share it, let the agent do that, or run `" + join(unshared->commands, "`, `") + "`";
 }
 
 std::string whole_failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {

@@ -19,6 +19,9 @@ struct CommitResult {
   bool pushed = false;
   std::string sha;   // abbreviated id of the new commit
   std::string note;  // why it stopped; "" after a push
+  /// Others had pushed before: the commit can follow once theirs are merged.
+  bool was_late = false;
+  std::vector<std::string> ignored;  // what git was told to leave out, below `root`
 };
 
 struct CommitOptions {
@@ -33,9 +36,14 @@ struct CommitOptions {
 };
 
 /// Commits exactly these files (absolute, or relative to the hub; deleted ones too) and pushes the branch.
-/// Never asks a person anything; what git refuses is told in `note`, not thrown.
+/// Without a branch nothing is committed, for it would be lost. Never asks a person anything; what git
+/// refuses is told in `note`, not thrown.
 CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& paths,
                              const std::string& message, const CommitOptions& options = {});
+
+/// The same for whoever works on this machine, with no code of theirs. Why the files have not reached the
+/// team, and how they do, in sentences for people; "" when they have, and when there is nobody to share with.
+std::string share(const fs::path& hub, const std::vector<fs::path>& paths, const std::string& message);
 
 /// What went wrong in a failed run of git, on one line, with "…" in place of the `secrets`.
 std::string whole_failure_text(const std::optional<identity::GitResult>& failed,

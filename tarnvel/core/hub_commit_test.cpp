@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/http.h"
+#include "tarnvel/base/process.h"
 #include "tests/support/agent.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
@@ -173,6 +174,56 @@ TEST_F(HubCommit, keeps_unpushed_work_outside_the_hub_here) {
   EXPECT_TRUE(result.committed && !result.pushed);
   EXPECT_THAT(result.note, StartsWith("not pushed, for unpushed commits with files outside the hub"));
   EXPECT_THAT(result.note, HasSubstr(" Half of it — run `git push`"));
+}
+
+TEST_F(HubCommit, commits_on_a_branch_only) {
+  folder.write("repo/hub/a.md", "1\n");
+  git(root, {"switch", "-q", "--detach"});
+  const CommitResult result = commit_and_push(hub, {"a.md"}, "x");
+  EXPECT_FALSE(result.committed);
+  EXPECT_THAT(result.note, StartsWith("nothing was committed: no branch is checked out"));
+  git(root, {"switch", "-q", "main"});
+  EXPECT_TRUE(commit_and_push(hub, {"a.md"}, "x").committed);
+}
+
+TEST_F(HubCommit, repeats_why_git_refuses_the_repository) {
+  const Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  EXPECT_THAT(note({"a.md"}),
+              StartsWith("the change is in the file only: fatal: detected dubious ownership"));
+}
+
+TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
+  add_origin();
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  git(folder.path(), {"clone", "-q", "-b", "main", "origin.git", "theirs"});
+  git(folder / "theirs", {"commit", "-q", "--allow-empty", "-m", "Meanwhile"});
+  git(folder / "theirs", {"push", "-q"});
+  folder.write("repo/hub/a.md", "1\n");
+  folder.write("repo/hub/b.md", "somebody is still writing\n");
+  const std::string told = share(hub, {"a.md"}, "x");
+  EXPECT_THAT(told,
+              StartsWith("It is saved on this computer only: others have pushed meanwhile. To share it, "));
+
+  std::string commands;
+  for (std::string_view rest = told; rest.find('`') != rest.npos;) {
+    rest.remove_prefix(rest.find('`') + 1);
+    commands += std::string(rest.substr(0, rest.find('`'))) + " && ";
+    rest.remove_prefix(rest.find('`') + 1);
+  }
+  EXPECT_TRUE(run({"git", "-c", "alias.all=!" + commands + "git status", "all"}, {.cwd = root}).ok())
+      << commands;
+  EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/b.md"}), "somebody is still writing");
+  folder.write("repo/hub/a.md", "2\n");
+  EXPECT_EQ(share(hub, {"a.md"}, "x"), "");
+}
+
+TEST_F(HubCommit, names_what_git_is_told_to_ignore) {
+  add_origin();
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  folder.write("repo/hub/a.md", "1\n");
+  folder.write("repo/hub/x.log", "ignored");
+  EXPECT_EQ(share(hub, {"a.md", "x.log"}, "x"),
+            "Nobody else gets hub/x.log, for git ignores it: .gitignore, line 1, says `*.log`");
 }
 
 TEST_F(HubCommit, in_a_linked_work_tree_too) {

@@ -147,11 +147,36 @@ std::set<fs::path> choose(const std::set<fs::path>& hubs, std::string_view pid, 
   return nearby.size() == 1 ? nearby : own;
 }
 
-/// Whether its configuration speaks of the project and is no YAML.
+/// Whether a line of `project: {id: shop, …}` gives that id.
+bool names_id(std::string_view line, std::string_view pid) {
+  constexpr std::string_view KEY = "id:", BEFORE = " \t{,", AFTER = ",}#";
+  for (std::size_t at = line.find(KEY); at != line.npos; at = line.find(KEY, at + 1)) {
+    if (at == 0 || BEFORE.find(line[at - 1]) == BEFORE.npos) continue;
+    std::string_view id = line.substr(at + KEY.size());
+    id = trim(id.substr(0, id.find_first_of(AFTER)));
+    const bool quoted = id.size() > 1 && id.front() == id.back() && (id[0] == '\'' || id[0] == '"');
+    if (trim(quoted ? id.substr(1, id.size() - 2) : id) == pid) return true;
+  }
+  return false;
+}
+
+/// Whether a configuration that is no YAML belongs to the project, in either version when git has merged two.
+bool declares(std::string_view text, std::string_view pid) {
+  constexpr std::string_view NO_KEY = "#<=>|";
+  bool in_project = false;
+  for (const std::string_view line : lines_any(text)) {
+    if (line.empty() || NO_KEY.find(line[0]) != NO_KEY.npos) continue;
+    if (line[0] != ' ') in_project = line.starts_with("project:");
+    if (in_project && names_id(line, pid)) return true;
+  }
+  return false;
+}
+
+/// Whether its configuration is the project's and no YAML.
 bool is_unreadable(const fs::path& hub, std::string_view pid) {
   try {
     const std::string text = read_bytes(hub / config::CONFIG_FILENAME);
-    if (text.find(pid) == std::string::npos) return false;
+    if (!declares(text, pid)) return false;
     yaml_load(decode_strict(text));
     return false;
   } catch (const OsError&) {
@@ -252,11 +277,17 @@ std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional
     if (readable != near.end()) {
       // Who stands in a copy means that one; beside a copy the hub itself is meant.
       const fs::path hub = *readable == folder || !is_linked(folder) ? *readable : main_place(*readable);
-      return is_unreadable(hub, pid) ? std::optional(hub) : std::nullopt;
+      if (is_unreadable(hub, pid)) return hub;
+      if (*readable == folder || !registry::guid_of(hub).empty()) return {};
+      break;  // a registered one comes before what merely lies nearby
     }
     const auto found =
         std::ranges::find_if(near, [&](const fs::path& hub) { return is_unreadable(hub, pid); });
     if (found != near.end()) return *found;
+  }
+  for (const auto& [guid, entry] : registry::list_hubs()) {
+    const fs::path hub = entry.get("path").text();
+    if (is_unreadable(hub, pid)) return hub;
   }
   return {};
 }

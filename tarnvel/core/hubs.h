@@ -29,8 +29,8 @@ std::optional<fs::path> nearest_hub(const std::optional<fs::path>& start = {});
 /// others. For the agent of a cloud job the runner's clone comes before all.
 fs::path resolve_project(std::string_view pid, const std::optional<fs::path>& start = {});
 
-/// A hub folder of the project that lies nearer to `start` than any other and whose configuration is no YAML,
-/// so that the look-ups above pass it over. Nothing in most cases.
+/// A hub folder of the project whose configuration is no YAML, so that the look-ups above pass it over: the
+/// one that lies nearer to `start` than any other, else a registered one. Nothing in most cases.
 std::optional<fs::path> unreadable_hub(std::string_view pid, const std::optional<fs::path>& start = {});
 
 /// The hubs that a repository holds below its folder. Of several those nearest to the top count, for it may

@@ -153,6 +153,32 @@ TEST_F(Hubs, an_unreadable_hub_nearby_is_noticed) {
   }
   EXPECT_EQ(unreadable_hub("shop", other), std::nullopt);
   EXPECT_EQ(unreadable_hub("pay", folder / "one"), std::nullopt);
+
+  const fs::path elsewhere = folder / "code/of/mine";
+  fs::create_directories(elsewhere);
+  EXPECT_EQ(unreadable_hub("shop", elsewhere), std::nullopt);
+  registry::register_hub(broken);
+  EXPECT_EQ(unreadable_hub("shop", elsewhere), broken) << "a listed one counts everywhere";
+  const fs::path nearby = make_hub("code/shop", "shop");
+  EXPECT_EQ(unreadable_hub("shop", elsewhere), broken);
+  registry::register_hub(nearby);
+  EXPECT_EQ(unreadable_hub("shop", elsewhere), std::nullopt);
+}
+
+TEST_F(Hubs, an_unreadable_hub_belongs_to_the_project_that_it_declares) {
+  const fs::path hub = folder / "hub";
+  const std::pair<const char*, bool> cases[] = {
+      {"project: {id: shop, name: Shop}\n- [", true},
+      {"project:\n  name: Shop\n  id: 'shop'  # ours\n- [", true},
+      {"<<<<<<< HEAD\nproject:\n=======\nproject:\n  code: S\n>>>>>>> 1c2d3e4\n  id: shop\n", true},
+      {"# not the shop\nproject: {id: pay}\n- [", false},
+      {"project: {id: shop-2}\n- [", false},
+      {"project: {id: pay}\nworkspace:\n  code_repos: [{id: shop, path: .}]\n- [", false},
+  };
+  for (const auto& [text, is_its] : cases) {
+    folder.write("hub/tarnvel.yml", text);
+    EXPECT_EQ(unreadable_hub("shop", hub).has_value(), is_its) << text;
+  }
 }
 
 TEST_F(Hubs, an_unreadable_hub_is_noticed_from_a_work_tree_inside_its_repository) {

@@ -9,6 +9,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/value.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 
 namespace tarnvel::merges {
@@ -53,19 +54,22 @@ std::optional<std::size_t> fence_end(const Lines& lines, std::size_t start) {
   return {};
 }
 
-/// "3 to 9", counted from 1, for each conflict.
-std::vector<std::string> conflicts(std::string_view text) {
-  std::vector<std::string> found;
-  if (find_line(text, ">>>>>>>") == text.npos) return found;
-  const Lines lines = lines_lf(text);
+/// The numbers of the lines with its marks, counted from 0. Between the first two there may also be the
+/// version that both parts come from.
+struct Conflict {
+  std::size_t start, common, middle, end;
+};
+
+std::vector<Conflict> conflicts(const Lines& lines) {
+  std::vector<Conflict> found;
   std::size_t quoted_up_to = 0;  // behind the last line of the fenced block that we are in
   for (std::size_t i = 0; i < lines.size(); ++i) {
     if (const auto end = i < quoted_up_to ? std::nullopt : fence_end(lines, i)) quoted_up_to = *end + 1;
     if (!is_mark(lines[i], '<')) continue;
-    const std::size_t end = next_mark(lines, '>', next_mark(lines, '=', i));
+    const std::size_t middle = next_mark(lines, '=', i), end = next_mark(lines, '>', middle);
     if (end == lines.size()) break;
     if (end >= quoted_up_to) {
-      found.push_back(std::to_string(i + 1) + " to " + std::to_string(end + 1));
+      found.push_back({i, std::min(next_mark(lines, '|', i), middle), middle, end});
       quoted_up_to = 0;
     }
     i = end;
@@ -77,6 +81,7 @@ std::vector<std::string> conflicts(std::string_view text) {
 
 /// What people and agents write there; the rest is made from it.
 constexpr std::string_view FOLDERS[] = {"cards", "docs", "guide", "releases"};
+constexpr const char* ATTACHMENTS = "_files";
 constexpr std::string_view TEXT_FILES[] = {".md", ".yml", ".yaml", ".json", ".txt", ".env"};
 
 /// In the order of their paths, without `but`.
@@ -98,7 +103,10 @@ std::vector<fs::path> text_files(const fs::path& hub, const std::vector<fs::path
   for (const std::string_view folder : FOLDERS) {
     fs::recursive_directory_iterator entry(hub / folder, fs::directory_options::skip_permission_denied,
                                            error);
-    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) add(*entry);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+      if (entry->path().filename() == ATTACHMENTS) entry.disable_recursion_pending();
+      add(*entry);
+    }
   }
   std::ranges::sort(files, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
   return files;
@@ -106,36 +114,50 @@ std::vector<fs::path> text_files(const fs::path& hub, const std::vector<fs::path
 
 std::string unchosen_in(const fs::path& file) {
   try {
-    return unchosen(read_bytes(file));
+    return unchosen(file, read_bytes(file));
   } catch (const OsError&) {
     return "";
   }
 }
 
-// ---- The state of a repository
+// ---- What git knows
 
-struct OpenWork {
-  std::string_view trace;  // in git's folder
-  std::string_view name, end;
-  std::string_view also = "";  // to be added, too
-};
-/// Git goes on with a rebase only when nothing else has changed, and the board writes meanwhile.
-constexpr std::string_view ALL_CHANGES = " and all that has changed meanwhile";
+/// Whether the newest merge that has touched such a mark in the file was committed with it.
+bool was_committed_with_marks(const fs::path& file) {
+  const auto commit =
+      identity::git_output({"log", "--merges", "-c", "--no-renames", "--max-count=1", "--format=%h",
+                            "--no-patch", "-G^<<<<<<< ", "--", path_text(file)},
+                           file.parent_path(), TIMEOUT);
+  return commit && !commit->empty();
+}
 
-constexpr OpenWork OPEN_WORK[] = {
-    {"MERGE_HEAD", "a merge", "commit --no-edit"},
-    {"rebase-merge", "a rebase", "rebase --continue", ALL_CHANGES},
-    {"rebase-apply/applying", "a series of patches", "am --continue"},
-    {"rebase-apply", "a rebase", "rebase --continue", ALL_CHANGES},
-    {"CHERRY_PICK_HEAD", "a cherry-pick", "cherry-pick --continue"},
-    {"REVERT_HEAD", "a revert", "revert --continue"},
-};
+bool knows_of_merge(const fs::path& file) {
+  return !checkout::open_work(file.parent_path()).name.empty() || !checkout::unmerged_files(file).empty() ||
+         was_committed_with_marks(file);
+}
+
+std::string no_branch(const fs::path& folder, const std::string& place) {
+  const std::string usual = checkout::usual_branch(folder);
+  std::string why = "no branch is checked out" + place + ", so that a commit would be lost: ";
+  why += usual.empty() ? "`git switch` to the hub's branch" : "`git switch " + usual + "`";
+  if (!checkout::has_loose_commits(folder)) return why + " first";
+  return why + ", then `git merge -`, which takes along what was committed meanwhile";
+}
 
 }  // namespace
 
 std::string unchosen(std::string_view text) {
-  const std::vector<std::string> places = conflicts(text);
+  if (find_line(text, ">>>>>>>") == text.npos) return "";
+  std::vector<std::string> places;
+  for (const Conflict& conflict : conflicts(lines_lf(text))) {
+    places.push_back(std::to_string(conflict.start + 1) + " to " + std::to_string(conflict.end + 1));
+  }
   return places.empty() ? "" : std::string(UNCHOSEN) + "lines " + join(places, ", ");
+}
+
+std::string unchosen(const fs::path& file, std::string_view text) {
+  std::string why = unchosen(text);
+  return why.empty() || knows_of_merge(file) ? why : "";
 }
 
 std::vector<UnchosenFile> unchosen_files(const fs::path& hub, const std::vector<fs::path>& but) {
@@ -156,35 +178,56 @@ void require_chosen(const fs::path& file) {
                          "`git commit --no-edit`");
 }
 
+void require_chosen(const fs::path& file, std::string_view new_text) {
+  if (!unchosen(new_text).empty()) require_chosen(file);
+}
+
+std::pair<std::string, std::string> versions(std::string_view text) {
+  if (unchosen(text).empty()) return {std::string(text), std::string(text)};
+  const Lines lines = lines_lf(text);
+  std::pair<std::string, std::string> both;
+  std::size_t next = 0;
+  const auto copy = [&](std::string& to, std::size_t from, std::size_t end) {
+    for (std::size_t i = from; i < end; ++i) to.append(lines[i]).append(i + 1 < lines.size() ? "\n" : "");
+  };
+  for (const Conflict& conflict : conflicts(lines)) {
+    copy(both.first, next, conflict.start);
+    copy(both.second, next, conflict.start);
+    copy(both.first, conflict.start + 1, conflict.common);
+    copy(both.second, conflict.middle + 1, conflict.end);
+    next = conflict.end + 1;
+  }
+  copy(both.first, next, lines.size());
+  copy(both.second, next, lines.size());
+  return both;
+}
+
+std::string as_words(std::string text) {
+  if (unchosen(text).empty()) return text;
+  std::vector<std::string> lines;
+  for (const std::string_view line : lines_lf(text)) {
+    lines.push_back((is_mark(line, '<') || is_mark(line, '>') ? " " : "") + std::string(line));
+  }
+  return join(lines, "\n");
+}
+
 std::string obstacle(const fs::path& path) {
   const fs::path folder = is_dir(path) ? path : path.parent_path();
-  const auto answer =
-      identity::git_output({"rev-parse", "--absolute-git-dir", "--show-toplevel"}, folder, TIMEOUT);
-  if (!answer) return "";
-  const std::size_t line_end = answer->find('\n');
-  const fs::path git_folder = answer->substr(0, line_end);
-  const std::string place = " in " + std::string(trim(answer->substr(line_end)));
-  for (const OpenWork& open : OPEN_WORK) {
-    if (!tarnvel::exists(git_folder / open.trace)) continue;
-    return std::string(open.name) + " is not finished" + place +
-           ": choose in the files that `git status` calls unmerged, `git add` them" + std::string(open.also) +
-           ", then `git " + std::string(open.end) +
-           "`. Don't abort it: that deletes what was written meanwhile";
+  const auto top = identity::git_output({"rev-parse", "--show-toplevel"}, folder, TIMEOUT);
+  if (!top) return "";
+  const std::string place = " in " + std::string(trim(*top));
+  if (const checkout::OpenWork open = checkout::open_work(folder); !open.name.empty()) {
+    // The board writes meanwhile.
+    const std::string also = open.takes_all ? " and all that has changed meanwhile" : "";
+    return open.name + " is not finished" + place +
+           ": choose in the files that `git status` calls unmerged, `git add` them" + also + ", then `git " +
+           open.finish + "`. Don't abort it: that deletes what was written meanwhile";
   }
-  const auto unmerged = identity::git_output(
-      {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)}, folder, TIMEOUT);
-  if (unmerged && !unmerged->empty()) {
-    // Each entry is "<mode> <id> <stage>", a tab and the name.
-    const std::string_view entry = std::string_view(*unmerged).substr(0, unmerged->find('\0'));
-    return "git has merged two versions of " + std::string(entry.substr(entry.find('\t') + 1)) +
+  if (const std::vector<std::string> files = checkout::unmerged_files(path); !files.empty()) {
+    return "git has merged two versions of " + files.front() +
            " and nobody has chosen yet: keep what is right in that file, then `git add` it";
   }
-  const auto branch = identity::_git({"symbolic-ref", "--quiet", "HEAD"}, folder, TIMEOUT);
-  if (branch && branch->returncode != 0) {
-    return "no branch is checked out" + place +
-           ", so that a commit would be lost: `git switch` to the hub's branch first";
-  }
-  return "";
+  return checkout::is_detached(folder) ? no_branch(folder, place) : "";
 }
 
 }  // namespace tarnvel::merges

@@ -10,6 +10,7 @@ namespace tarnvel::merges {
 namespace {
 
 using ::testing::AllOf;
+using ::testing::EndsWith;
 using testing::git;
 using ::testing::HasSubstr;
 
@@ -43,11 +44,31 @@ TEST(Marks, are_found_in_all_that_people_write_in_a_hub) {
     hub.write(name, CONFLICT);
   }
   hub.write("site/page.md", CONFLICT);
-  hub.write("cards/_files/k-1/shot.png", CONFLICT);
-  std::string found;
-  for (const UnchosenFile& file : unchosen_files(hub.path())) found += file.path + " ";
-  EXPECT_EQ(found,
+  hub.write("cards/_files/k-1/notes.md", CONFLICT);
+  const auto found = [&] {
+    std::string names;
+    for (const UnchosenFile& file : unchosen_files(hub.path())) names += file.path + " ";
+    return names;
+  };
+  EXPECT_EQ(found(), "") << "people write about conflicts, too";
+  testing::make_repository(hub.path());
+  EXPECT_EQ(found(), "");
+  hub.write(".git/MERGE_HEAD", "");
+  EXPECT_EQ(found(),
             "cards/_inbox.md cards/a/_progress.md docs/x/api.md releases/1.0/release.yml tarnvel.yml ");
+}
+
+TEST(Marks, part_a_text_into_its_versions) {
+  using Both = std::pair<std::string, std::string>;
+  EXPECT_EQ(versions("a\n" + std::string(CONFLICT) + "b"), Both("a\nours\nb", "a\ntheirs\nb"));
+  EXPECT_EQ(versions("<<<<<<< a\n1\n||||||| b\n0\n=======\n>>>>>>> c\n"), Both("1\n", ""));
+  EXPECT_EQ(versions("Title\n=======\n"), Both("Title\n=======\n", "Title\n=======\n"));
+}
+
+TEST(Marks, become_words_behind_a_blank) {
+  const std::string words = as_words("So it looks:\n" + std::string(CONFLICT));
+  EXPECT_EQ(words, "So it looks:\n <<<<<<< HEAD\nours\n=======\ntheirs\n >>>>>>> 1c2d3e4\n");
+  EXPECT_EQ(as_words(words), words);
 }
 
 class Obstacles : public ::testing::Test {
@@ -79,6 +100,8 @@ TEST_F(Obstacles, are_told_with_the_way_to_finish) {
   EXPECT_THAT(told(), AllOf(HasSubstr("a merge is not finished"), HasSubstr("`git commit --no-edit`")));
   EXPECT_THROW(require_chosen(folder / "hub/card.md"), StatusError);
   EXPECT_NO_THROW(require_chosen(folder / "hub/other.md"));
+  EXPECT_THROW(require_chosen(folder / "hub/card.md", CONFLICT), StatusError);
+  EXPECT_NO_THROW(require_chosen(folder / "hub/card.md", "chosen\n"));
   git(folder.path(), {"merge", "--abort"});
 
   fail({"rebase", "other"});
@@ -86,11 +109,29 @@ TEST_F(Obstacles, are_told_with_the_way_to_finish) {
               AllOf(HasSubstr("a rebase is not finished"),
                     HasSubstr("`git add` them and all that has changed meanwhile, then `git rebase")));
   git(folder.path(), {"rebase", "--abort"});
+}
 
+TEST_F(Obstacles, what_was_committed_on_no_branch_comes_along) {
+  git(folder.path(), {"update-ref", "refs/remotes/origin/main", "main"});
   git(folder.path(), {"switch", "-q", "--detach"});
-  EXPECT_THAT(told(), HasSubstr("no branch is checked out"));
-  git(folder.path(), {"switch", "-q", "-"});
+  EXPECT_THAT(told(), EndsWith("so that a commit would be lost: `git switch main` first"));
+  folder.write("hub/words.md", "hers\n");
+  git(folder.path(), {"add", "."});
+  git(folder.path(), {"commit", "-qm", "Her words"});
+  EXPECT_THAT(told(), HasSubstr("`git switch main`, then `git merge -`, which takes along"));
+  git(folder.path(), {"switch", "-q", "main"});
+  git(folder.path(), {"merge", "-q", "-"});
   EXPECT_EQ(told(), "");
+  EXPECT_EQ(folder.read("hub/words.md"), "hers\n");
+}
+
+TEST_F(Obstacles, marks_that_a_merge_was_committed_with_still_count) {
+  const fs::path card = folder / "hub/card.md";
+  fail({"merge", "--no-edit", "other"});
+  git(folder.path(), {"commit", "-qam", "Merged"});
+  EXPECT_THROW(require_chosen(card), StatusError);
+  folder.write("hub/card.md", "chosen\n");
+  EXPECT_NO_THROW(require_chosen(card));
 }
 
 TEST_F(Obstacles, an_unmerged_file_counts_without_an_open_merge) {

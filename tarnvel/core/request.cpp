@@ -10,6 +10,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/core/sections.h"
 
@@ -105,6 +106,19 @@ std::string list_part(std::string_view title, const List& entries) {
   return items.empty() ? "" : std::string(title) + "\n" + items;
 }
 
+/// What the person has replaced now, behind what led to it.
+List seen_before(const fs::path& card, const std::string& replaced) {
+  constexpr std::size_t MOST = 20;
+  List seen;
+  if (const fs::path file = note_file(card); is_file(file)) {
+    const Value note = json_parse(read_bytes(file));
+    if (trim_right(note.get("block").text()) == trim_right(replaced)) seen = note.get("replaced").list();
+  }
+  if (seen.size() >= MOST) seen.erase(seen.begin());
+  seen.emplace_back(replaced);
+  return seen;
+}
+
 }  // namespace
 
 std::optional<RequestSection> request_section(std::string_view text) {
@@ -158,7 +172,7 @@ std::string render_request_block(std::string_view by, std::string_view on, std::
 
   std::string words(trim_blank_lines(fold_newlines(std::string(text))));
   std::string block = std::string(HEADING) + "\n";
-  for (const std::string& part : {origin, sections::indent_headings(words),
+  for (const std::string& part : {origin, merges::as_words(sections::indent_headings(words)),
                                   list_part(ATTACHMENTS, attachments), list_part(REFERENCES, references)}) {
     if (!part.empty()) block += "\n" + part + "\n";
   }
@@ -176,11 +190,14 @@ std::pair<std::string, std::string> attachment_link(std::string_view stored, std
   return {path.substr(path.rfind('/') + 1), href};
 }
 
-void note_human_edit(const fs::path& card, const std::optional<std::string>& block) {
+void note_human_edit(const fs::path& card, const std::optional<std::string>& block,
+                     const std::string& replaced) {
   try {
     private_folder(notes_folder());
-    Map note = {
-        {"path", path_text(resolve(card))}, {"at", utc_micros(wall_now())}, {"block", or_null(block)}};
+    const Map note = {{"path", path_text(resolve(card))},
+                      {"at", utc_micros(wall_now())},
+                      {"block", or_null(block)},
+                      {"replaced", seen_before(card, replaced)}};
     write_private(note_file(card), json_line(note) + "\n");
   } catch (const std::exception& error) {
     swallowed("The note of a person's edit of " + card.string() + " was not written", error);

@@ -53,10 +53,12 @@ std::string render_request_block(std::string_view by, std::string_view on, std::
 /// Name and relative address of a stored file for a card in `folder`; both relative to the hub.
 std::pair<std::string, std::string> attachment_link(std::string_view stored, std::string_view folder);
 
-/// Remembers, for the guard around agent runs, that a person wrote this Request (nothing: removed it).
-/// A failure is one line on standard error.
-void note_human_edit(const fs::path& card, const std::optional<std::string>& block);
-/// Where these notes lie, and the one of a card: {`path`, `at`, `block`}.
+/// Remembers, for the guard around agent runs, that a person wrote this Request (nothing: removed it) in
+/// place of another one. A failure is one line on standard error.
+void note_human_edit(const fs::path& card, const std::optional<std::string>& block,
+                     const std::string& replaced = "");
+/// Where these notes lie, and the one of a card: {`path`, `at`, `block`, `replaced`}, the last a list of the
+/// Requests that the person has seen there before.
 fs::path notes_folder();
 fs::path note_file(const fs::path& card);
 

@@ -5,13 +5,16 @@
 #include <set>
 
 #include "tarnvel/base/console.h"
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
+#include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/cards.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/merges.h"
@@ -24,7 +27,7 @@ using Card = RequestSnapshot::Card;
 /// A Request without its trailing white space; "" stands for none.
 using Words = std::string;
 
-constexpr double GIT_TIMEOUT = 20;
+constexpr double GIT_TIMEOUT = 20;  // seconds
 constexpr auto NOTES_KEPT = std::chrono::days(7);
 constexpr const char* RESTORED_LOG = "📝 Request restored — an agent's edit was refused (job {job_id})";
 constexpr const char* WARNING =
@@ -46,10 +49,7 @@ std::vector<Words> requests_of(std::string_view text) {
   return blocks;
 }
 
-Words first_request(std::string_view text) {
-  const auto section = request_section(text);
-  return section ? Words(trim_right(section->block)) : "";
-}
+Words first_of(const std::vector<Words>& blocks) { return blocks.empty() ? "" : blocks.front(); }
 
 std::optional<std::string> readable_text(const fs::path& path) {
   try {
@@ -59,90 +59,228 @@ std::optional<std::string> readable_text(const fs::path& path) {
   }
 }
 
-/// Without a key when there is nothing to guard.
-Card guarded_card(const config::Config& cfg, const fs::path& path) {
-  const std::string text = readable_text(path).value_or("");
-  const auto section = request_section(text);
-  const auto record =
-      section && !still_to_be_written(section->block) ? cards::parse_card(cfg, path) : std::nullopt;
-  if (!record) return {};
-  return {path, record->key, requests_of(text),
-          text.substr(section->end, text.find('\n', section->end) - section->end)};
+std::string key_of(std::string_view text) {
+  const auto front = front_matter(text);
+  try {
+    return front ? trimmed_text(yaml_load(front->yaml).get("card").get("key")) : "";
+  } catch (const Error&) {
+    return "";
+  }
 }
+
+/// Without a key when there is nothing to guard.
+Card guarded_card(const fs::path& path) {
+  const auto [text, other] = merges::versions(readable_text(path).value_or(""));
+  const auto section = request_section(text);
+  if (!section || still_to_be_written(section->block)) return {};
+  Card card = {path, key_of(text), requests_of(text), first_of(requests_of(other)),
+               text.substr(section->end, text.find('\n', section->end) - section->end)};
+  if (card.other == card.blocks[0]) card.other.clear();
+  return card;
+}
+
+// ---- What persons wrote through the engine
 
 void drop_old_notes() {
   for (const std::string& name : list_names(notes_folder())) {
     std::error_code gone;
     const auto written = fs::last_write_time(notes_folder() / name, gone);
     if (!gone && fs::file_time_type::clock::now() - written > NOTES_KEPT)
-      fs::remove(notes_folder() / name, gone);
+      fs::remove_all(notes_folder() / name, gone);
   }
 }
 
-/// Null without a readable one.
-Value read_note(const fs::path& card) {
-  try {
-    const fs::path file = note_file(card);
-    return is_file(file) ? json_parse(read_bytes(file)) : Value();
-  } catch (const Error&) {
-    return {};
+std::map<std::string, std::string> read_notes() {
+  std::map<std::string, std::string> notes;
+  for (const std::string& name : list_names(notes_folder())) {
+    if (name.ends_with(".json")) notes[name] = readable_text(notes_folder() / name).value_or("");
   }
+  return notes;
 }
 
-/// The latest that a person wrote since `since`, in the card under any of its names.
-std::optional<Words> noted_words(std::initializer_list<fs::path> names, Time since) {
-  std::optional<Words> words;
-  for (const fs::path& name : names) {
-    const Value note = read_note(name);
-    const std::optional<Time> at = parse_time(note.get("at").text());
-    if (!at || *at < since) continue;
-    since = *at;
-    words = trim_right(note.get("block").text());
-  }
-  return words;
-}
-
-/// What colleagues' commits brought into the hub since the snapshot. Asks git only when it is asked itself.
-class Colleagues {
- public:
-  Colleagues(fs::path hub, std::string since) : hub_(std::move(hub)), since_(std::move(since)) {}
-
-  /// The card's Request in the newest of their commits that changed it.
-  std::optional<Words> words_for(const fs::path& card) const {
-    const std::optional<std::string> file = below(card, hub_);
-    if (since_.empty() || !file) return {};
-    const std::string log = git({"log", "--full-history", "--date-order", "--no-show-signature",
-                                 "--format=%ce%x09%H%x09%P", since_ + "..HEAD", "--", *file});
-    for (const std::string_view line : lines_any(log)) {
-      const std::vector<std::string_view> fields = split(line, "\t");
-      if (fields.size() != 3 || is_ours(fields[0])) continue;
-      // A commit that merely carries the words on does not vouch for them.
-      const Words words = words_at(fields[1], *file);
-      const auto had_them = [&](std::string_view parent) { return words_at(parent, *file) == words; };
-      if (std::ranges::none_of(split_space(fields[2]), had_them)) return words;
-    }
-    return {};
-  }
-
- private:
-  std::string git(const std::vector<std::string>& args) const {
-    return identity::git_output(args, hub_, GIT_TIMEOUT).value_or("");
-  }
-
-  Words words_at(std::string_view commit, const std::string& file) const {
-    return first_request(fold_newlines(git({"cat-file", "blob", std::string(commit) + ":./" + file})));
-  }
-
-  bool is_ours(std::string_view email) const {
-    const auto author = identity::author(hub_);
-    if (author && folded(email) == folded(author->second.empty() ? author->first : author->second))
-      return true;
-    return lower(git({"var", "GIT_COMMITTER_IDENT"})).find("<" + lower(email) + ">") != std::string::npos;
-  }
-
-  fs::path hub_;
-  std::string since_;
+struct Noted {
+  Words words;
+  std::vector<Words> replaced;  // what the person has seen there before
 };
+
+/// The latest that a person wrote since the snapshot, in the card under any of its names.
+std::optional<Noted> latest_note(const RequestSnapshot& snap, std::initializer_list<fs::path> names) {
+  for (const fs::path& name : names) {
+    const fs::path file = note_file(name);
+    const std::optional<std::string> note = is_file(file) ? readable_text(file) : std::nullopt;
+    const auto before = snap.notes.find(file.filename().string());
+    // The clock may have been set back meanwhile.
+    if (!note || (before != snap.notes.end() && before->second == *note)) continue;
+    try {
+      const Value edit = json_parse(*note);
+      Noted noted = {Words(trim_right(edit.get("block").text())), {}};
+      for (const Value& block : edit.get("replaced").list())
+        noted.replaced.emplace_back(trim_right(block.text()));
+      return noted;
+    } catch (const Error&) {
+      continue;
+    }
+  }
+  return {};
+}
+
+// ---- What came from elsewhere
+
+/// Of one commit, with all Requests of the card before and after it.
+struct Change {
+  std::vector<Words> before, after;
+};
+
+/// A card that is not as it was, and the names of its file below the hub: now, and at the snapshot.
+struct Suspect {
+  const Card* card;
+  fs::path file;
+  std::vector<std::string> names;
+  std::vector<Change> changes;  // from elsewhere, oldest first
+};
+
+/// The texts that git has under names like "1c2d3e4:./cards/a/k-1.md"; nothing for what it does not know.
+std::vector<std::optional<std::string>> texts_in_git(const fs::path& hub,
+                                                     const std::vector<std::string>& names) {
+  const auto answer = identity::_git({"cat-file", "--batch"}, hub, GIT_TIMEOUT, join(names, "\n") + "\n");
+  std::vector<std::optional<std::string>> texts(names.size());
+  std::string_view rest = answer ? std::string_view(answer->out) : "";
+  for (std::optional<std::string>& text : texts) {
+    // "<id> blob <size>", and the text on lines of its own.
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    const std::vector<std::string_view> fields = split(line, " ");
+    const auto size = fields.size() == 3 && fields[1] == "blob" ? parse_int(fields[2]) : std::nullopt;
+    if (!size) continue;
+    text = fold_newlines(std::string(rest.substr(0, static_cast<std::size_t>(*size))));
+    rest.remove_prefix(std::min(static_cast<std::size_t>(*size) + 1, rest.size()));
+  }
+  return texts;
+}
+
+/// The files lie below the hub. Of a merge those count that differ from all its sides.
+struct Commit {
+  std::string id, parent;
+  std::set<std::string, std::less<>> files;
+};
+
+/// What came since the snapshot, oldest first: also with a merge that is still open.
+std::vector<Commit> commits_from_elsewhere(const fs::path& hub, const std::string& since) {
+  constexpr char START = '\x1E';
+  std::vector<std::string> args = {
+      "-c",          "core.quotePath=false", "log",          "-c",        "--no-renames",       "--relative",
+      "--name-only", "--no-show-signature",  "--topo-order", "--reverse", "--format=%x1E%H %P", "HEAD"};
+  if (checkout::open_work(hub).name == "a merge") args.emplace_back("MERGE_HEAD");
+  args.insert(args.end(), {"--not", since});
+  const std::string log = identity::git_output(args, hub, GIT_TIMEOUT).value_or("");
+  std::vector<Commit> commits;
+  for (const std::string_view line : lines_lf(log)) {
+    if (line.starts_with(START)) {
+      const std::vector<std::string_view> ids = split(line.substr(1), " ");
+      commits.push_back({std::string(ids[0]), std::string(ids.size() > 1 ? ids[1] : ""), {}});
+    } else if (!line.empty() && !commits.empty()) {
+      commits.back().files.emplace(line);
+    }
+  }
+  const auto ours = checkout::made_here(hub);
+  std::erase_if(commits, [&](const Commit& commit) { return ours.contains(commit.id); });
+  return commits;
+}
+
+/// Asks git once for all of them.
+void find_changes(const fs::path& hub, const std::string& since, std::vector<Suspect>& suspects) {
+  if (since.empty()) return;
+  std::vector<std::string> names;
+  std::vector<Suspect*> changed;  // one for every commit that touched its file
+  for (const Commit& commit : commits_from_elsewhere(hub, since)) {
+    for (Suspect& suspect : suspects) {
+      if (std::ranges::none_of(suspect.names, [&](const auto& name) { return commit.files.contains(name); }))
+        continue;
+      changed.push_back(&suspect);
+      for (const std::string& id : {commit.parent, commit.id}) {
+        for (const std::string& name : suspect.names) names.push_back(id + ":./" + name);
+      }
+    }
+  }
+  if (names.empty()) return;
+  const std::vector<std::optional<std::string>> texts = texts_in_git(hub, names);
+  auto next = texts.begin();
+  const auto requests_under = [&](std::size_t name_count) {
+    std::optional<std::string> text;
+    for (std::size_t i = 0; i < name_count; ++i, ++next) {
+      if (!text) text = *next;
+    }
+    return requests_of(text.value_or(""));
+  };
+  for (Suspect* suspect : changed) {
+    Change change;
+    change.before = requests_under(suspect->names.size());
+    change.after = requests_under(suspect->names.size());
+    suspect->changes.push_back(std::move(change));
+  }
+}
+
+// ---- What must stand there
+
+struct Due {
+  Words words;
+  std::vector<Words> versions;  // that it is made of
+  bool is_open = false;         // git cannot merge them: others may have chosen otherwise
+};
+
+/// What git makes of both. Of a conflict it takes both sides, and says so.
+Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict) {
+  if (ours == base || ours == theirs) return theirs;
+  if (theirs == base) return ours;
+  private_folder(notes_folder());
+  const fs::path folder = notes_folder() / ("merge-" + random_hex(8));
+  private_folder(folder);
+  write_private(folder / "ours", ours + "\n");
+  write_private(folder / "base", base + "\n");
+  write_private(folder / "theirs", theirs + "\n");
+  const auto strict =
+      identity::_git({"merge-file", "--stdout", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
+  const auto both =
+      identity::_git({"merge-file", "--stdout", "--union", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
+  remove_tree(folder);
+  if (!strict || !both || both->returncode != 0) throw RuntimeError("git could not merge two Requests");
+  has_conflict |= strict->returncode != 0;
+  return Words(trim_right(both->out));
+}
+
+Due due_for(const Suspect& suspect, const std::optional<Noted>& noted) {
+  Due due;
+  due.words = noted ? noted->words : suspect.card->blocks[0];
+  due.versions = {due.words};
+  if (!noted && !suspect.card->other.empty()) {
+    due.versions.push_back(suspect.card->other);
+    due.words = merge(due.words, "", suspect.card->other, due.is_open);
+  }
+  for (const Change& change : suspect.changes) {
+    const Words before = first_of(change.before), after = first_of(change.after);
+    // A commit that merely carries the words on does not vouch for them.
+    if (before == after || (noted && contains(noted->replaced, after))) continue;
+    std::erase(due.versions, before);
+    if (!contains(due.versions, after)) due.versions.push_back(after);
+    due.words = merge(due.words, before, after, due.is_open);
+  }
+  return due;
+}
+
+/// Whether every line is in one of the versions, and none is missing that all of them have.
+bool is_made_of(const Words& words, const std::vector<Words>& versions) {
+  const auto has = [](const Words& text, std::string_view line) { return contains(lines_lf(text), line); };
+  const auto is_known = [&](std::string_view line) {
+    return trim(line).empty() ||
+           std::ranges::any_of(versions, [&](const Words& text) { return has(text, line); });
+  };
+  const auto is_kept = [&](std::string_view line) {
+    return has(words, line) ||
+           !std::ranges::all_of(versions, [&](const Words& text) { return has(text, line); });
+  };
+  return std::ranges::all_of(lines_lf(words), is_known) &&
+         std::ranges::all_of(lines_lf(versions[0]), is_kept);
+}
 
 /// Where a Request that is gone belongs.
 std::size_t place_for(std::string_view text, const std::string& next_heading) {
@@ -167,27 +305,41 @@ std::string with_request(std::string text, const Words& words, const std::string
   return text.replace(start, end - start, above + words + (end < text.size() ? "\n\n" : "\n"));
 }
 
-/// True when it had to write.
-bool restore(const Card& card, const fs::path& file, Time since, const Colleagues& colleagues,
-             const std::string& log, std::optional<Date> today) {
-  const std::optional<Words> pulled = colleagues.words_for(file);
-  // A person may be saving just now; text and note are written under this lock.
-  const auto turn = locks::lock_card(file);
-  const std::string text = read_text(file);
-  // Both persons' words stand there until somebody chooses.
-  if (!merges::unchosen(text).empty()) return false;
-  const std::optional<Words> noted = noted_words({card.path, file}, since);
-  const Words due = first_request(text) == pulled ? *pulled : noted.value_or(pulled.value_or(card.blocks[0]));
-
+/// The text with the Request that is due; the same when that stands there.
+std::string corrected(const std::string& text, const Suspect& suspect, const std::optional<Noted>& noted) {
+  const Due due = due_for(suspect, noted);
   // Where a person was at work, a further section may be theirs.
   const auto keep = [&](const Words& block) {
-    return block != due && (noted || pulled || contains(card.blocks, block));
+    const auto brought = [&](const Change& change) { return contains(change.after, block); };
+    return block != due.words &&
+           (noted || contains(suspect.card->blocks, block) || std::ranges::any_of(suspect.changes, brought));
   };
-  const std::string restored = with_request(text, due, card.next_heading, keep);
-  if (restored == text) return false;
-  write_text(file, mutate::_with_log(restored, log, today));
+  const auto [first, second] = merges::versions(text);
+  const std::vector<Words> requests = requests_of(first), others = requests_of(second);
+  // Git's marks stay until somebody chooses.
+  const bool may_differ = due.is_open || first_of(requests) != first_of(others);
+  const auto is_right = [&](const std::vector<Words>& blocks) {
+    const Words words = first_of(blocks);
+    const bool stands = words == due.words || (may_differ && is_made_of(words, due.versions));
+    return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), keep));
+  };
+  if (is_right(requests) && is_right(others)) return text;
+  return with_request(text, due.words, suspect.card->next_heading, keep);
+}
+
+/// True when it had to write.
+bool restore(const RequestSnapshot& snap, const Suspect& suspect, const std::string& log,
+             std::optional<Date> today) {
+  // A person may be saving just now; text and note are written under this lock.
+  const auto turn = locks::lock_card(suspect.file);
+  const std::string text = read_text(suspect.file);
+  const std::string right = corrected(text, suspect, latest_note(snap, {suspect.file, suspect.card->path}));
+  if (right == text) return false;
+  write_text(suspect.file, mutate::_with_log(right, log, today));
   return true;
 }
+
+// ---- Finding the cards
 
 std::map<std::string, fs::path> files_by_key(const fs::path& hub) {
   std::map<std::string, fs::path> files;
@@ -198,26 +350,54 @@ std::map<std::string, fs::path> files_by_key(const fs::path& hub) {
 }
 
 /// With a person's note the old words are not enough: an agent may have written them over the new ones.
-bool is_as_it_was(const Card& card, Time since) {
-  const std::optional<std::string> text = readable_text(card.path);
-  return text && requests_of(*text) == card.blocks && !noted_words({card.path}, since);
+bool is_as_it_was(const RequestSnapshot& snap, const Card& card, const fs::path& file) {
+  const std::optional<std::string> text = readable_text(file);
+  if (!text || latest_note(snap, {file, card.path})) return false;
+  const auto [first, second] = merges::versions(*text);
+  const Words other = first_of(requests_of(second));
+  return requests_of(first) == card.blocks && (other == card.blocks[0] || other == card.other);
+}
+
+std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& snap) {
+  std::vector<fs::path> files(snap.cards.size());
+  std::optional<std::map<std::string, fs::path>> by_key;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    files[i] = snap.cards[i].path;
+    if (is_file(files[i])) continue;
+    if (!by_key) by_key = files_by_key(hub);
+    files[i] = (*by_key)[snap.cards[i].key];
+  }
+  std::vector<char> suspect(files.size());
+  parallel_for(files.size(), [&](std::size_t i) {
+    suspect[i] = !files[i].empty() && !is_as_it_was(snap, snap.cards[i], files[i]);
+  });
+  std::vector<Suspect> found;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (!suspect[i]) continue;
+    found.push_back({&snap.cards[i], files[i], {}, {}});
+    for (const fs::path& name : {files[i], snap.cards[i].path}) {
+      const std::optional<std::string> inside = below(name, hub);
+      if (inside && !contains(found.back().names, *inside)) found.back().names.push_back(*inside);
+    }
+  }
+  return found;
 }
 
 }  // namespace
 
 RequestSnapshot snapshot(const fs::path& hub) {
-  RequestSnapshot snap = {.at = wall_now(), .head = "", .cards = {}};
+  RequestSnapshot snap;
   try {
     drop_old_notes();
-    const config::Config cfg = config::load_config(hub);
-    const std::vector<fs::path> files = cards::card_files(cfg);
+    // Before the cards: what a person writes in between is found again.
+    snap.notes = read_notes();
+    snap.head = trim(identity::git_output({"rev-parse", "--verify", "HEAD"}, hub, GIT_TIMEOUT).value_or(""));
+    const std::vector<fs::path> files = cards::card_files(config::load_config(hub));
     std::vector<Card> found(files.size());
-    parallel_for(files.size(), [&](std::size_t i) { found[i] = guarded_card(cfg, files[i]); });
+    parallel_for(files.size(), [&](std::size_t i) { found[i] = guarded_card(files[i]); });
     std::erase_if(found, [](const Card& card) { return card.key.empty(); });
-    if (found.empty()) return snap;
     found.shrink_to_fit();
     snap.cards = std::move(found);
-    snap.head = trim(identity::git_output({"rev-parse", "--verify", "HEAD"}, hub, GIT_TIMEOUT).value_or(""));
   } catch (const std::exception& error) {
     swallowed("The request guard could not read the hub", error);
   }
@@ -236,28 +416,22 @@ RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later) {
 
 std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& snap, const std::string& job_id,
                                  std::optional<Date> today) {
-  std::vector<char> suspect(snap.cards.size());
-  parallel_for(suspect.size(), [&](std::size_t i) { suspect[i] = !is_as_it_was(snap.cards[i], snap.at); });
-
-  const Colleagues colleagues(resolve(hub), snap.head);
   const std::string log = fill(RESTORED_LOG, {{"job_id", field_text(job_id, "?")}});
-  std::optional<std::map<std::string, fs::path>> by_key;
   std::vector<std::string> warnings;
-  for (std::size_t i = 0; i < suspect.size(); ++i) {
-    if (!suspect[i]) continue;
-    const Card& card = snap.cards[i];
-    try {
-      fs::path file = card.path;
-      if (!is_file(file)) {
-        if (!by_key) by_key = files_by_key(hub);
-        file = (*by_key)[card.key];
+  try {
+    const fs::path root = resolve(hub);
+    std::vector<Suspect> suspects = find_suspects(root, snap);
+    if (!suspects.empty()) find_changes(root, snap.head, suspects);
+    for (const Suspect& suspect : suspects) {
+      try {
+        if (restore(snap, suspect, log, today))
+          warnings.push_back(fill(WARNING, {{"name", suspect.file.filename().string()}}));
+      } catch (const std::exception& error) {
+        swallowed("The request guard could not check " + suspect.file.string(), error);
       }
-      if (!file.empty() && restore(card, file, snap.at, colleagues, log, today)) {
-        warnings.push_back(fill(WARNING, {{"name", file.filename().string()}}));
-      }
-    } catch (const std::exception& error) {
-      swallowed("The request guard could not check " + card.path.string(), error);
     }
+  } catch (const std::exception& error) {
+    swallowed("The request guard could not read the hub", error);
   }
   return warnings;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,11 +18,12 @@ struct RequestSnapshot {
     fs::path path;
     std::string key;
     std::vector<std::string> blocks;  // the Request, and any further section of that name
+    std::string other;                // the Request's second version, while nobody has chosen after a merge
     std::string next_heading;         // the line that follows the first; may be empty
   };
 
-  Time at;
-  std::string head;  // the hub's commit; "" without one
+  std::map<std::string, std::string> notes;  // of persons' edits, by the names of their files
+  std::string head;                          // the hub's commit; "" without one
   std::vector<Card> cards;
 };
 
@@ -32,7 +34,9 @@ RequestSnapshot snapshot(const fs::path& hub);
 RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later);
 
 /// After it: puts each Request back that differs, with one log entry, and gives a warning for each. What a
-/// person wrote through the engine meanwhile, and what came from a colleague with a pull, stays.
+/// person wrote through the engine meanwhile stays, and so does what came with commits that were made
+/// elsewhere. Where both changed a Request they are merged; where git cannot, any text will do that leaves
+/// nothing out on which all agree, and adds nothing.
 std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& snap,
                                  const std::string& job_id = "", std::optional<Date> today = {});
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tests/support/folder.h"
@@ -19,10 +20,17 @@ const std::string FRONT = "---\ncard:\n  key: S-1\n---\n", TOP = "# Login\n\n## 
 const std::string REST = "## Plan\n\nSteps.\n\n## Progress log\n";
 const std::string RESTORED = "- _2025-03-05 — 📝 Request restored — an agent's edit was refused (job j1)_\n";
 
+constexpr const char* MARKS = "<<<<<<< HEAD\n- _ours_\n=======\n- _theirs_\n>>>>>>> 1c2d3e4\n";
+
 std::string request(const std::string& words) {
   return render_request_block("Ana", "2025-03-01", words) + "\n";
 }
 std::string card(const std::string& words) { return FRONT + TOP + request(words) + REST; }
+/// As git leaves them, in place of the words "BOTH".
+std::string unfinished(const std::string& words, const std::string& ours, const std::string& theirs) {
+  return replace_all(card(words), "BOTH",
+                     "<<<<<<< HEAD\n" + ours + "\n=======\n" + theirs + "\n>>>>>>> 1c2d3e4");
+}
 
 class RequestGuard : public ::testing::Test {
  protected:
@@ -40,10 +48,12 @@ class RequestGuard : public ::testing::Test {
     testing::make_repository(folder / "ours");
     git(folder.path(), {"clone", "-q", "ours", "theirs"});
   }
-  void colleague_commits(const std::string& text) const {
+  /// We pull that; with `strategy` "ours" without taking the text.
+  void colleague_commits(const std::string& text, const char* email = "bo@example.test",
+                         const std::string& strategy = "ort") const {
     folder.write("theirs/hub/cards/a/S-1.md", text);
-    commit("theirs", "bo@example.test");
-    git(folder / "ours", {"pull", "-q", "--ff-only", "../theirs"});
+    commit("theirs", email);
+    git(folder / "ours", {"pull", "-q", "--no-rebase", "--no-edit", "--strategy=" + strategy, "../theirs"});
   }
   void commit(const char* clone, const char* email) const {
     const Env committer("GIT_COMMITTER_EMAIL", email);
@@ -122,14 +132,99 @@ TEST_F(RequestGuard, what_a_colleague_wrote_stays_when_it_comes_with_a_pull) {
   EXPECT_EQ(read_text(file), card("Green.") + RESTORED);
 }
 
-TEST_F(RequestGuard, an_unfinished_merge_keeps_the_words_of_both) {
+TEST_F(RequestGuard, the_manager_may_have_written_on_another_computer) {
   share_with_a_colleague();
   const RequestSnapshot snap = snapshot(hub);
-  colleague_commits(card("Green."));
-  const std::string both = card("<<<<<<< HEAD\nBlue.\n=======\nGreen.\n>>>>>>> 1c2d3e4");
+  colleague_commits(card("Green."), "ana@example.test");
+  EXPECT_EQ(restored(snap), 0u);
+  EXPECT_EQ(read_text(file), card("Green."));
+}
+
+TEST_F(RequestGuard, no_name_makes_an_agent_a_person) {
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  put(card("Red."));
+  commit("ours", "bo@example.test");
+  EXPECT_EQ(restored(snap), 1u);
+  EXPECT_EQ(read_text(file), card("Blue.") + RESTORED);
+}
+
+TEST_F(RequestGuard, marks_beside_the_request_hide_nothing) {
+  const RequestSnapshot snap = snapshot(hub);
+  put(card("Red.") + MARKS);
+  EXPECT_EQ(restored(snap), 1u);
+  EXPECT_EQ(read_text(file), card("Blue.") + MARKS + RESTORED);
+}
+
+TEST_F(RequestGuard, what_two_people_changed_is_merged) {
+  put(card("Blue.\n\nLarge.\n\nRound."));
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  put(card("Navy.\n\nLarge.\n\nRound."));
+  note_human_edit(file, request("Navy.\n\nLarge.\n\nRound."), request("Blue.\n\nLarge.\n\nRound."));
+  commit("ours", "ana@example.test");
+  colleague_commits(card("Blue.\n\nLarge.\n\nSquare."));
+  const std::string merged = card("Navy.\n\nLarge.\n\nSquare.");
+  EXPECT_EQ(read_text(file), merged) << "git did that by itself";
+  EXPECT_EQ(restored(snap), 0u);
+  put(card("Blue.\n\nLarge.\n\nSquare."));
+  EXPECT_EQ(restored(snap), 1u);
+  EXPECT_EQ(read_text(file), merged + RESTORED);
+}
+
+TEST_F(RequestGuard, what_git_cannot_merge_may_be_chosen_and_not_invented) {
+  put(card("Blue.\n\nLarge."));
+  share_with_a_colleague();
+  put(card("Navy.\n\nLarge."));
+  commit("ours", "ana@example.test");
+  const RequestSnapshot snap = snapshot(hub);
+  const std::string both = unfinished("BOTH\n\nLarge.", "Navy.", "Green.");
+  colleague_commits(card("Green.\n\nLarge."), "bo@example.test", "ours");
   put(both);
   EXPECT_EQ(restored(snap), 0u);
-  EXPECT_EQ(read_text(file), both);
+  EXPECT_EQ(read_text(file), both) << "the marks stay until somebody chooses";
+
+  // The next job finds the merge open.
+  const RequestSnapshot open = snapshot(hub);
+  for (const char* choice : {"Navy.\n\nLarge.", "Green.\n\nLarge.", "Green.\nNavy.\n\nLarge."}) {
+    put(card(choice));
+    EXPECT_EQ(restored(snap), 0u) << choice;
+    EXPECT_EQ(restored(open), 0u) << choice;
+  }
+  for (const std::string& edit :
+       {card("Green."), card("Green, or Navy.\n\nLarge."), unfinished("BOTH\n\nLarge.", "Navy.", "Red.")}) {
+    for (const RequestSnapshot& before : {snap, open}) {
+      put(edit);
+      EXPECT_EQ(restored(before), 1u) << edit;
+      EXPECT_EQ(read_text(file), card("Navy.\nGreen.\n\nLarge.") + RESTORED) << edit;
+    }
+  }
+}
+
+TEST_F(RequestGuard, a_person_who_saw_the_colleagues_words_may_replace_them) {
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  colleague_commits(card("Blue.\n\nAnd large."));
+  mutate::edit_body(file, TOP + request("Blue.") + REST);
+  EXPECT_EQ(restored(snap), 0u);
+}
+
+TEST_F(RequestGuard, a_clock_set_back_makes_nobody_an_agent) {
+  const RequestSnapshot snap = snapshot(hub);
+  mutate::edit_body(file, TOP + request("Green.") + REST);
+  const std::string note = read_text(note_file(file));
+  const std::size_t year = note.find(R"("at": ")") + 7;
+  write_text(note_file(file), note.substr(0, year) + "2001" + note.substr(year + 4));
+  EXPECT_EQ(restored(snap), 0u);
+}
+
+TEST_F(RequestGuard, asks_git_nothing_about_words_that_only_moved) {
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  fs::rename(hub / "cards/a", hub / "cards/b");
+  const Env trace("GIT_TRACE", (folder / "trace").string());
+  EXPECT_EQ(restored(snap), 0u);
+  EXPECT_EQ(folder.read("trace"), "");
 }
 
 TEST_F(RequestGuard, a_colleagues_other_edit_does_not_vouch_for_the_agents_words) {

@@ -129,12 +129,12 @@ TrashSweepReport sweep_trash(const SweepOptions& options) {
   for (const auto& [guid, entry] : registry::list_hubs("trashed")) {
     if (!is_due(entry.get("trashed_at"), now, *report.policy)) continue;
     const std::string path = entry.get("path").text();
-    Verdict verdict = git_recoverable(path);
-    if (verdict.recoverable && holds_other_hub(path, now, *report.policy)) {
-      verdict = {false, "another hub lies inside it (not due — would be destroyed too)"};
-    }
-    const auto [recoverable, reason] = verdict;
-    if (!recoverable && !options.force) {
+    const bool holds_other = is_dir(path) && holds_other_hub(path, now, *report.policy);
+    const auto [recoverable, reason] =
+        holds_other ? Verdict{false, "another hub lies inside it (not due — would be destroyed too)"}
+                    : git_recoverable(path);
+    // Whoever gives up this hub has not given up the other one.
+    if (holds_other || (!recoverable && !options.force)) {
       report.skipped.push_back({guid, path, std::string(reason)});
       continue;
     }

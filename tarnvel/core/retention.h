@@ -33,7 +33,7 @@ struct TrashSweepReport {
 
 struct SweepOptions {
   std::optional<Time> now = std::nullopt;  // nothing: the present
-  /// Also destroy what git cannot give back.
+  /// Also destroy what git cannot give back; never a hub inside that is not due.
   bool force = false;
   /// Only report what would happen.
   bool dry_run = false;

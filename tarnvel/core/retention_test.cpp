@@ -102,6 +102,8 @@ TEST_F(Retention, keeps_what_git_cannot_give_back) {
   const std::string inner =
       registry::register_hub(folder.write("repo/shop/in.log/tarnvel.yml", "").parent_path());
   EXPECT_EQ(reason(), "another hub lies inside it (not due — would be destroyed too)");
+  EXPECT_THAT(sweep_trash({.now = due, .force = true}).swept, ::testing::IsEmpty());
+  EXPECT_TRUE(is_file(repo / "shop/in.log/tarnvel.yml"));
   registry::unregister(inner);
 
   for (const std::vector<std::string>& make :

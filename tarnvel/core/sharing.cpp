@@ -1,16 +1,21 @@
 #include "tarnvel/core/sharing.h"
 
 #include <algorithm>
+#include <set>
 
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/repository.h"
 
 namespace tarnvel::sharing {
+
+using checkout::has_upstream;
+
 namespace {
 
 constexpr double TIMEOUT = 30;  // seconds
@@ -23,10 +28,6 @@ std::optional<std::string> ask(const fs::path& hub, std::vector<std::string> arg
 
 std::string one_answer(const fs::path& hub, const std::vector<std::string>& args) {
   return std::string(trim(ask(hub, args).value_or("")));
-}
-
-bool has_upstream(const fs::path& hub) {
-  return !one_answer(hub, {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}).empty();
 }
 
 /// `own_paths`, also while the configuration cannot be read.
@@ -138,6 +139,20 @@ std::string obstacle(const fs::path& hub) {
   return files.empty() ? "" : files.front().path + ": " + files.front().why;
 }
 
+/// Whether others have pushed to the branch, or have all of it in the usual one. People have two computers.
+bool is_shared_branch(const fs::path& hub, const std::string& usual) {
+  std::vector<std::string> ours = {one_answer(hub, {"config", "user.email"})};
+  if (const auto author = identity::author(hub)) ours.insert(ours.end(), {author->first, author->second});
+  const std::set<std::string, std::less<>> made_here = checkout::made_here(hub);
+  const std::string log =
+      ask(hub, {"log", "--format=%H %ce", "HEAD", "@{upstream}", "--not", usual}).value_or("");
+  const std::vector<std::string_view> commits = lines_any(log);
+  return commits.empty() || std::ranges::any_of(commits, [&](std::string_view commit) {
+           const std::size_t id_end = commit.find(' ');
+           return !made_here.contains(commit.substr(0, id_end)) && !contains(ours, commit.substr(id_end + 1));
+         });
+}
+
 }  // namespace
 
 Value Unshared::to_json() const {
@@ -176,20 +191,30 @@ std::string told(const Unshared& what) {
 }
 
 std::string branch_note(const fs::path& hub) {
-  const std::string branch = one_answer(hub, {"symbolic-ref", "--quiet", "--short", "HEAD"});
-  const std::string usual =
-      one_answer(hub, {"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"});
-  const std::string name = usual.substr(usual.find('/') + 1);
-  if (branch.empty() || usual.empty() || branch == name) return "";
-  // Some teams keep the hub on another branch than the usual one: nobody changes it there.
+  const std::string branch = checkout::branch(hub), name = checkout::usual_branch(hub);
+  if (branch.empty() || name.empty() || branch == name) return "";
+  const std::string usual = "refs/remotes/origin/" + name;
   const auto others_work_there = [&] {
     return !one_answer(hub,
                        {"log", "--no-merges", "--max-count=1", "--format=%h", "HEAD.." + usual, "--", "."})
                 .empty();
   };
-  if (has_upstream(hub) && !others_work_there()) return "";
+  // Some teams keep the hub on another branch than the usual one.
+  if (has_upstream(hub) && !others_work_there() && is_shared_branch(hub, usual)) return "";
   return "The hub's checkout is on the branch " + branch +
          ": the others see what is done here once it is merged into " + name;
+}
+
+std::vector<std::string> never_shared(const fs::path& hub) {
+  const std::string config_file(config::CONFIG_FILENAME);
+  std::vector<std::string> notes;
+  for (const checkout::Ignored& file :
+       checkout::ignored(hub, {config_file, "cards/a/a.md", "docs/a.md", "guide/a.md", "releases/a/a.md"})) {
+    if (file.path == config_file) return {};  // somebody keeps the whole hub to themselves
+    notes.push_back("nobody else gets what lies in " + file.path.substr(0, file.path.find('/') + 1) +
+                    ", for git ignores it: " + file.why);
+  }
+  return notes;
 }
 
 std::string unpushed_outside(const fs::path& hub) {

@@ -25,8 +25,12 @@ std::optional<Unshared> unshared(const fs::path& hub);
 std::string told(const Unshared& what);
 
 /// "The hub's checkout is on the branch cache: the others see what is done here once it is merged into main";
-/// "" where they share the branch.
+/// "" on that branch, and on one that others push to.
 std::string branch_note(const fs::path& hub);
+
+/// "nobody else gets what lies in releases/, for git ignores it: .gitignore, line 12, says `[Rr]eleases/`",
+/// for each folder of the hub's own files.
+std::vector<std::string> never_shared(const fs::path& hub);
 
 /// The branch's commits that no remote has and that touch a file outside the hub, newest first, as
 /// "1c2d3e4 Try a cache · 5f6a7b8 Measure it", the first of many; "" without any, or without a remote.

@@ -114,6 +114,23 @@ TEST_F(Sharing, tells_what_to_finish_first) {
   EXPECT_THAT(unshared(hub)->commands, IsEmpty());
 }
 
+TEST_F(Sharing, notices_it_where_the_hub_was_made_too) {
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  EXPECT_EQ(branch_note(hub), "");
+  git(root, {"switch", "-q", "-c", "cache"});
+  EXPECT_THAT(branch_note(hub), EndsWith("once it is merged into main"));
+}
+
+TEST_F(Sharing, names_folders_that_git_ignores) {
+  EXPECT_THAT(never_shared(hub), IsEmpty());
+  folder.write("repo/.gitignore", "[Rr]eleases/\n/the hub/cards/*.md\n");
+  EXPECT_THAT(never_shared(hub), ElementsAre("nobody else gets what lies in releases/, for git ignores it: "
+                                             ".gitignore, line 1, says `[Rr]eleases/`"));
+  folder.write("repo/.gitignore", "the hub/\n");
+  EXPECT_THAT(never_shared(hub), IsEmpty()) << "somebody keeps it to themselves";
+}
+
 TEST_F(Sharing, notices_a_branch_on_which_nobody_looks) {
   git(root, {"push", "-q", "../origin.git", "HEAD:main"});
   git(folder / "origin.git", {"symbolic-ref", "HEAD", "refs/heads/main"});
@@ -129,8 +146,17 @@ TEST_F(Sharing, notices_a_branch_on_which_nobody_looks) {
       "main";
   EXPECT_EQ(branch_note(ana / "the hub"), note);
 
+  folder.write("ana/the hub/a.md", "hers\n");
+  git(ana, {"commit", "-qam", "Hers"});
   git(ana, {"push", "-q", "-u", "origin", "cache"});
+  EXPECT_EQ(branch_note(ana / "the hub"), note) << "only she pushes to it";
+  git(ben, {"fetch", "-q"});
+  git(ben, {"switch", "-q", "cache"});
+  git(ben, {"-c", "user.email=ben@x", "commit", "-q", "--allow-empty", "-m", "His"});
+  git(ben, {"push", "-q"});
+  git(ana, {"pull", "-q", "--ff-only"});
   EXPECT_EQ(branch_note(ana / "the hub"), "") << "a team may keep its hub on any branch";
+  git(ben, {"switch", "-q", "main"});
   folder.write("ben/the hub/a.md", "new\n");
   git(ben, {"commit", "-qam", "Work in the hub"});
   git(ben, {"push", "-q"});

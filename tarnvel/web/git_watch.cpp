@@ -8,22 +8,20 @@
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
-#include "tarnvel/core/identity.h"
+#include "tarnvel/core/checkout.h"
 
 namespace tarnvel::git_watch {
 namespace {
 
 constexpr double INTERVAL = 60, INTERVAL_AFTER_CHANGE = 2;  // seconds
-constexpr double GIT_TIMEOUT = 10;
 
 /// Files that git replaces at a commit and at a push, with their dates.
 using Traces = std::map<fs::path, std::optional<fs::file_time_type>>;
 
 Traces traces_of(const fs::path& hub) {
-  const auto folder = identity::git_output({"rev-parse", "--git-common-dir"}, hub, GIT_TIMEOUT);
-  if (!folder) return {};
-  const fs::path git = hub / trim(*folder);
+  const fs::path git = checkout::common_git_folder(hub);
   Traces traces;
+  if (git.empty()) return traces;
   for (const char* name : {"index", "refs/remotes/origin"}) traces[git / name] = write_time(git / name);
   return traces;
 }
@@ -62,7 +60,9 @@ void look(const fs::path& hub) {
   Traces traces;
   try {
     traces = traces_of(hub);
-    *report = {sharing::unshared(hub), merges::unchosen_files(hub)};
+    *report = {sharing::unshared(hub), merges::unchosen_files(hub), sharing::never_shared(hub)};
+    if (std::string branch = sharing::branch_note(hub); !branch.empty())
+      report->warnings.push_back(std::move(branch));
   } catch (const std::exception& error) {
     swallowed("The state of " + path_text(hub) + " in git is not known", error);
   }

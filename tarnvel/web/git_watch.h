@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "tarnvel/core/merges.h"
@@ -12,6 +13,7 @@ namespace tarnvel::git_watch {
 struct Report {
   std::optional<sharing::Unshared> unshared;
   std::vector<merges::UnchosenFile> unchosen;
+  std::vector<std::string> warnings;  // a branch of one's own, and folders that git ignores
 };
 /// As it was at the last look; empty before the first. Never waits: looks are taken in the background, once a
 /// minute while somebody asks, and soon after a commit or a push. Any thread.

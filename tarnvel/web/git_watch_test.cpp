@@ -19,10 +19,12 @@ TEST(GitWatch, tells_what_is_not_shared_until_it_is) {
   git(folder.path(), {"init", "-q", "--bare", "origin.git"});
   git(hub, {"remote", "add", "origin", "../origin.git"});
   folder.write("hub/cards/a.md", "<<<<<<< a\n=======\n>>>>>>> b\n");
+  const fs::path merging = folder.write("hub/.git/MERGE_HEAD", "");
   EXPECT_FALSE(latest(hub)->unshared) << "nobody has looked yet";
   ASSERT_TRUE(eventually([&] { return latest(hub)->unshared.has_value(); }));
   EXPECT_EQ(latest(hub)->unshared->changes, 1);
   EXPECT_EQ(latest(hub)->unchosen.size(), 1u);
+  fs::remove(merging);
 
   git(hub, {"add", "."});
   git(hub, {"commit", "-qm", "all"});

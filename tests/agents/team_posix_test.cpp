@@ -28,7 +28,9 @@ std::string card(const std::string& key, const std::string& fields, const std::s
 /// A clone and the machine that it lies on.
 class Person {
  public:
-  Person(const testing::Folder& around, std::string name) : around_(around), name_(std::move(name)) {}
+  /// With `who` another computer of the person of that name.
+  Person(const testing::Folder& around, std::string name, const std::string& who = "")
+      : around_(around), name_(std::move(name)), who_(who.empty() ? name_ : who) {}
   /// The board ends well when it is asked to, which it does not after a sanitizer's finding.
   ~Person() {
     if (!board_) return;
@@ -44,7 +46,7 @@ class Person {
 
   /// What it prints; of a failed run its exit code stands behind that.
   std::string git(std::vector<std::string> words, const fs::path& folder = {}) const {
-    words.insert(words.begin(), {"git", "-c", "user.name=" + name_, "-c", "user.email=" + name_ + "@x"});
+    words.insert(words.begin(), {"git", "-c", "user.name=" + who_, "-c", "user.email=" + who_ + "@x"});
     return output(words, folder);
   }
   std::string dovrask(std::vector<std::string> words, const fs::path& folder = {}) const {
@@ -83,7 +85,7 @@ class Person {
     options.cwd = folder.empty() ? clone() : folder;
     options.env = environment();
     (*options.env)["TARNVEL_REGISTRY_DIR"] = (around_ / (name_ + "-machine")).string();
-    (*options.env)["TARNVEL_ACTOR"] = name_;
+    (*options.env)["TARNVEL_ACTOR"] = who_;
     return options;
   }
   std::string output(const std::vector<std::string>& words, const fs::path& folder) const {
@@ -92,7 +94,7 @@ class Person {
   }
 
   const testing::Folder& around_;
-  std::string name_;
+  std::string name_, who_;
   std::optional<Child> board_;
   std::string api_;
 };
@@ -196,6 +198,23 @@ TEST_F(Team, a_claim_takes_no_unfinished_code_along) {
               AllOf(HasSubstr("1 change is only on this computer"), HasSubstr("Half of it")));
 }
 
+TEST_F(Team, a_claim_that_nobody_got_can_still_be_shared) {
+  const auto start = [&] { return ben.dovrask({"--project", "shop", "card", "start", "K-1"}); };
+  const fs::path busy = ben.write(".git/index.lock", "");
+  EXPECT_THAT(start(), HasSubstr("✔ K-1 → In Progress · ben\n  Pay\ngit add failed"));
+  fs::remove(busy);
+  ana.write("hub/docs/plan.md", "Hers\n");
+  ana.pull();
+  ana.push();
+  ben.write("hub/cards/a/k-2.md", ben.read("hub/cards/a/k-2.md") + "- _2025-01-02 — his note_\n");
+  EXPECT_THAT(start(), AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("! [rejected]"),
+                             HasSubstr("To share it:\n      cd "), HasSubstr("git add --all"),
+                             HasSubstr("git pull --no-rebase --no-edit\n      git push\n")));
+  ben.pull();
+  ben.push();
+  EXPECT_EQ(start(), "· K-1 → In Progress · ben\n  Pay\n");
+}
+
 TEST_F(Team, a_claim_on_a_branch_of_ones_own_says_that_nobody_sees_it) {
   const auto note =
       HasSubstr("⚠ The hub's checkout is on the branch cache: the others see what is done here");
@@ -204,6 +223,106 @@ TEST_F(Team, a_claim_on_a_branch_of_ones_own_says_that_nobody_sees_it) {
   EXPECT_THAT(ana.dovrask({"--project", "shop", "card", "start", "K-1"}), Not(note));
   ben.git({"fetch", "-q"});
   EXPECT_THAT(ben.dovrask({"--project", "shop", "doctor"}), note);
+}
+
+/// The manager has two computers, and the agent that the board starts on one of them shares the hub as the
+/// procedures have it.
+class TwoComputers : public Team {
+ protected:
+  TwoComputers() {
+    // Her agent's commits bear her name.
+    ana.git({"config", "user.name", "ana"});
+    ana.git({"config", "user.email", "ana@x"});
+    ana.write(STORY, story("Blue.\n\nLarge.\n\nRound."));
+    ana.pull();
+    ana.push();
+    testing::git(folder.path(), {"clone", "-q", "origin.git", "home"});
+    ben.pull();
+  }
+
+  static std::string story(const std::string& words) {
+    return card("ST-1", "  type: story\n  scope: changed\n",
+                "\n## 📝 Request\n\n**By:** ana · **On:** 2025-01-01\n\n" + words + "\n\n## Plan\n");
+  }
+  static void writes(const Person& person, const std::string& words) {
+    person.write(STORY, story(words));
+    person.pull();
+    person.push();
+  }
+  /// What the job told, once it has ended.
+  std::string run_agent(const std::string& more = "true", const std::string& route = "jobs",
+                        const Map& request = {{"message", "Plan the other story"}}) const {
+    const std::string share =
+        "git add --all hub; git commit -qm Work -- hub; git pull -q --no-rebase --no-edit; " + more +
+        "; git push -q";
+    agent.plan({{{"run", share}}, {{"say", "Done."}}});
+    const std::string started = ana.post(route, request);
+    EXPECT_THAT(started, StartsWith("200"));
+    const std::string job = json_parse(started.substr(4)).get("job").text();
+    std::string poll;
+    EXPECT_TRUE(eventually([&] {
+      poll = ana.get((route == "jobs" ? "jobs/" : "breakdown/") + job);
+      return json_parse(poll).get("status").text() != "running";
+    }));
+    return poll;
+  }
+
+  static constexpr const char* STORY = "hub/cards/a/st-1/st-1.md";
+  testing::FakeAgent agent;
+  Person home{folder, "home", "ana"};
+};
+
+TEST_F(TwoComputers, what_the_manager_wrote_on_the_other_one_survives_her_agent) {
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  writes(home, "Green.\n\nLarge.\n\nRound.");
+  EXPECT_THAT(run_agent(), Not(HasSubstr("request guard")));
+  EXPECT_EQ(ana.read(STORY), story("Green.\n\nLarge.\n\nRound."));
+}
+
+TEST_F(TwoComputers, what_two_people_changed_stands_there_when_an_agent_has_merged_it) {
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  ana.write(STORY, story("Navy.\n\nLarge.\n\nRound."));
+  writes(ben, "Blue.\n\nLarge.\n\nSquare.");
+  EXPECT_THAT(run_agent(), Not(HasSubstr("request guard")));
+  const std::string both = story("Navy.\n\nLarge.\n\nSquare.");
+  EXPECT_EQ(ana.read(STORY), both);
+  ben.pull();
+  EXPECT_EQ(ben.read(STORY), both);
+
+  // Now git cannot do it by itself: the next agent finds the merge open, and takes the marks out.
+  ana.write(STORY, story("Navy.\n\nTiny.\n\nSquare."));
+  writes(home, "Navy.\n\nHuge.\n\nSquare.");
+  EXPECT_THAT(run_agent(), Not(HasSubstr("request guard")));
+  EXPECT_THAT(ana.read(STORY), AllOf(HasSubstr("Tiny.\n=======\nHuge.")));
+  const std::string choose = std::string("sed -i -e '/^<<<<<<< /d' -e '/^=======$/d' -e '/^>>>>>>> /d' ") +
+                             STORY + "; git add hub; git commit -q --no-edit";
+  EXPECT_THAT(run_agent(choose), Not(HasSubstr("request guard")));
+  ben.pull();
+  EXPECT_EQ(ben.read(STORY), story("Navy.\n\nTiny.\nHuge.\n\nSquare."));
+}
+
+TEST_F(TwoComputers, a_plan_made_anew_reaches_the_others_whole) {
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  const std::string told =
+      run_agent("true", "hierarchy", {{"action", "scope-replan"}, {"key", "ST-1"}, {"actor", "ana"}});
+  EXPECT_THAT(told, AllOf(HasSubstr(R"("status": "done")"), Not(HasSubstr("⚠"))));
+  ben.pull();
+  EXPECT_THAT(ben.read(STORY),
+              AllOf(HasSubstr("re-planned after the scope change by ana"), Not(HasSubstr("scope: changed"))));
+}
+
+TEST_F(TwoComputers, the_board_says_that_nobody_looks_at_a_branch) {
+  const std::string note = "The hub's checkout is on the branch cache: the others see what is done here";
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  ana.git({"switch", "-q", "-c", "cache"});
+  ana.git({"push", "-q", "-u", "origin", "cache"});
+  run_agent();
+  ana.write("hub/docs/plan.md", "Hers\n");
+  run_agent();
+  EXPECT_TRUE(eventually([&] { return ana.get("board").find(note) != std::string::npos; }));
+  for (const char* command : {"doctor", "build"}) {
+    EXPECT_THAT(ana.dovrask({"--project", "shop", command}), HasSubstr(note)) << command;
+  }
 }
 
 TEST_F(Team, work_trees_lead_to_the_hub_itself) {
@@ -228,6 +347,30 @@ TEST_F(Team, work_trees_lead_to_the_hub_itself) {
   EXPECT_THAT(ana.read("hub/cards/a/k-1.md"), HasSubstr(R"(assignee: "ben")"));
 }
 
+TEST_F(Team, who_writes_about_a_conflict_can_go_on_writing) {
+  ASSERT_NO_FATAL_FAILURE(ana.open_board());
+  const auto save = [&](const std::string& body) {
+    return ana.post("card/K-1", {{"body", body}, {"actor", "ana"}});
+  };
+  const std::string words = "Git shows:\n\n<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> 1c2d3e4\n";
+  ana.write("hub/cards/a/k-2.md", card("K-2", "  status: To Test\n", words));
+  EXPECT_THAT(save("# K-1\n\n" + words), StartsWith("200"));
+  EXPECT_THAT(ana.read("hub/cards/a/k-1.md"), HasSubstr("\n <<<<<<< HEAD\n"));
+  for (const char* key : {"card/K-1", "card/K-2"}) {
+    EXPECT_THAT(ana.post(key, {{"set", Map{{"estimateHours", 2}}}, {"actor", "ana"}}), StartsWith("200"));
+  }
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "doctor"}),
+              AllOf(HasSubstr("To share:"), Not(HasSubstr("nobody has chosen"))));
+  ana.pull();
+  ana.push();
+
+  // A real one is mended on the board.
+  ben.pull();
+  conflict();
+  EXPECT_THAT(save("# K-1\n\n" + words), StartsWith("409"));
+  EXPECT_THAT(save("# K-1\n\nBoth.\n"), StartsWith("200"));
+}
+
 TEST_F(Team, an_unreadable_hub_leads_to_no_other_clone) {
   testing::git(folder.path(), {"clone", "-q", "origin.git", "ben-2"});
   ben.dovrask({"--hub", folder / "ben-2/hub", "summary"});
@@ -238,6 +381,9 @@ TEST_F(Team, an_unreadable_hub_leads_to_no_other_clone) {
         ben.dovrask({"--project", "shop", "card", "start", "K-1"}, start),
         AllOf(HasSubstr("ben/hub/tarnvel.yml: " + std::string(MERGED) + "1 to 7"), Not(HasSubstr("✔"))));
   }
+  const fs::path elsewhere = ben.write("../elsewhere/code.c", "").parent_path();
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "card", "start", "K-1"}, elsewhere),
+              HasSubstr("ben/hub/tarnvel.yml: " + std::string(MERGED)));
   EXPECT_EQ(testing::git(folder / "ben-2", {"status", "--porcelain"}), "");
 }
 

@@ -48,7 +48,7 @@ std::vector<std::string> traces_of_merges(const Config& cfg, const fs::path& car
   }
   const std::string name = shown_path(card, cfg.root) + ": ";
   std::vector<std::string> doubts;
-  if (const std::string why = merges::unchosen(text); !why.empty()) doubts.push_back(name + why);
+  if (const std::string why = merges::unchosen(card, text); !why.empty()) doubts.push_back(name + why);
   const auto front = front_matter(text);
   if (!front) return doubts;
   for (const DoubledKey& key : doubled_keys(text.substr(0, front->yaml_start + front->yaml.size()))) {

@@ -29,6 +29,8 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
   hub.write("cards/b/body.md", "---\ncard: {key: K-22}\n---\n" + unchosen);
   hub.write("cards/b/_progress.md", unchosen);
   hub.write("cards/b/skipped.md", "---\ncard:\n" + unchosen + "  key: K-23\n---\n");
+  testing::make_repository(hub.path());
+  hub.write(".git/MERGE_HEAD", "");
   const Config cfg = config::load_config(hub.path());
   EXPECT_THAT(
       find_doubts(cfg, collect(cfg)),

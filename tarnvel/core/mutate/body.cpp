@@ -7,6 +7,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/locks.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
@@ -31,7 +32,7 @@ struct Written {
   bool request_edited;
 };
 
-/// Writes the new text with its log entry, unless an agent would change the Request.
+/// Writes the new text with its log entry, unless an agent would change the Request, or a merge stays open.
 Written write_checked(const fs::path& card, const std::string& old_text, std::string new_text,
                       const std::string& log, const BodyOptions& options) {
   const bool request_edited = request::request_changed(old_text, new_text);
@@ -40,12 +41,15 @@ Written write_checked(const fs::path& card, const std::string& old_text, std::st
         "the 📝 Request section is the manager's verbatim words — agents may not edit it (" +
         (options.actor.empty() ? options.actor_kind : options.actor) + ")");
   }
+  merges::require_chosen(card, new_text);
+  if (merges::unchosen(old_text).empty()) new_text = merges::as_words(std::move(new_text));
   const bool log_as_request = request_edited && !options.log_request.empty();
   new_text = _with_log(std::move(new_text), log_as_request ? options.log_request : log, options.today);
   write_text(card, new_text);
   if (request_edited) {
-    const auto section = request::request_section(new_text);
-    request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt);
+    const auto section = request::request_section(new_text), before = request::request_section(old_text);
+    request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt,
+                             before ? before->block : "");
   }
   return {std::move(new_text), request_edited};
 }

@@ -2,6 +2,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sections.h"
@@ -35,7 +36,8 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
 
   const std::string who = one_line(trim(author));
   // A pasted heading would end the open part.
-  const std::string words = sections::indent_headings(trim(fold_newlines(std::string(message))));
+  const std::string words =
+      merges::as_words(sections::indent_headings(trim(fold_newlines(std::string(message)))));
   const std::string entry = "- _" + date_text(today.value_or(tarnvel::today())) + " — **" +
                             (who.empty() ? "manager" : who) + "**: " + words + "_\n";
   if (const std::size_t archive = text.find(ARCHIVE); archive != std::string::npos) {

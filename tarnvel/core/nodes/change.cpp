@@ -72,8 +72,10 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   if (text == old_text) return;
   write_text(card, text);
   const std::string shown = fold_newlines(text);
-  if (request::request_changed(fold_newlines(old_text), shown)) {
-    request::note_human_edit(card, request::request_section(shown)->block);
+  const std::string shown_before = fold_newlines(old_text);
+  if (request::request_changed(shown_before, shown)) {
+    request::note_human_edit(card, request::request_section(shown)->block,
+                             request::request_section(shown_before)->block);
   }
 }
 

@@ -7,8 +7,8 @@
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/guide.h"
+#include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/locks.h"
-#include "tarnvel/core/merges.h"
 #include "tarnvel/core/release/shared.h"
 #include "tarnvel/core/section_list.h"
 
@@ -201,11 +201,9 @@ bool is_as_drafted(const Config& cfg, const CardRecord& draft) {
 }
 
 std::string share_draft(const Config& cfg, const CardRecord& draft, std::string_view tag) {
-  const std::string obstacle = merges::obstacle(cfg.root);
-  if (!obstacle.empty()) return "It is saved on this computer only: " + obstacle;
   std::vector<fs::path> files = draft_files(cfg, draft);
   files.push_back(release_path(cfg, tag));
-  return share_files(cfg, files, draft.key + ": written for release " + std::string(tag));
+  return hub_commit::share(cfg.root, files, draft.key + ": written for release " + std::string(tag));
 }
 
 }  // namespace tarnvel::release

@@ -6,10 +6,8 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/hub_commit.h"
-#include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/repository.h"
-#include "tarnvel/core/sharing.h"
 #include "tarnvel/core/shipped.h"
 
 namespace tarnvel::release {
@@ -108,23 +106,10 @@ void require_settled(const Config& cfg, const std::vector<fs::path>& cards, cons
   if (!obstacle.empty()) throw ReleaseError("nothing was published: " + obstacle);
 }
 
-std::string share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message) {
-  const hub_commit::CommitResult result = hub_commit::commit_and_push(
-      cfg.root, files, message, {.author = identity::author(cfg.root), .hub_only = true});
-  const std::string& why = result.note;
-  if (result.pushed || result.root.empty() || why.starts_with("nothing to commit")) return "";
-  if (result.committed && !sharing::unshared(cfg.root)) return "";
-  const std::string saved = "It is saved on this computer only: ";
-  if (!why.starts_with("push ")) return saved + why;
-  return saved + (why.find("[rejected]") != why.npos ? "others have pushed meanwhile" : why) +
-         ". To share it, let the agent do that, or run `git pull --no-rebase --no-edit` and `git push` in " +
-         result.root;
-}
-
 Value share_changes(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
                     const PublishOptions& options) {
   if (!options.push) return {};
-  return share_files(cfg, files, message);
+  return hub_commit::share(cfg.root, files, message);
 }
 
 }  // namespace tarnvel::release

@@ -119,10 +119,7 @@ void flag_clean(const Config& cfg, std::string_view key, const std::string& name
 std::vector<fs::path> draft_files(const Config& cfg, const CardRecord& card);
 /// Refuses to begin a publication whose files git could not take as they are.
 void require_settled(const Config& cfg, const std::vector<fs::path>& cards, const PublishOptions& options);
-/// Commits and pushes. Why the files have not reached the team, in sentences for people; "" when they have,
-/// or when there is no remote.
-std::string share_files(const Config& cfg, const std::vector<fs::path>& files, const std::string& message);
-/// The `push` of a publication: null when none is asked for, else as `share_files` says.
+/// The `push` of a publication: null when none is asked for, else as `hub_commit::share` says.
 Value share_changes(const Config& cfg, const std::vector<fs::path>& files, const std::string& message,
                     const PublishOptions& options);
 

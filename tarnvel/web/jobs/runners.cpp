@@ -6,6 +6,7 @@
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/discovery.h"
 #include "tarnvel/core/guide.h"
+#include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
@@ -303,8 +304,12 @@ void _run_ground_job(const std::string& job_id, const fs::path& hub, const std::
     const Config cfg = config::load_config(hub);
     // A change that came while the agent worked is not planned for yet.
     if (latest_change(cfg, key) != planned_for) return;
-    mutate::remove_core_field(existing_card(cfg, key).path, "scope",
-                              "re-planned after the scope change by " + wanted.actor);
+    const cards::CardRecord card = existing_card(cfg, key);
+    const std::string log = "re-planned after the scope change by " + wanted.actor;
+    if (!mutate::remove_core_field(card.path, "scope", log)) return;
+    // The agent has pushed before.
+    const std::string unshared = hub_commit::share(hub, {card.path}, card.key + ": " + log);
+    if (!unshared.empty()) job.record->line("⚠ " + unshared);
   });
 }
 

@@ -132,7 +132,7 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   detail.set("statusRaw", field_text(fields.get("status")));
   detail.set("labels", labels_of(fields.get("labels")));
   detail.set("body", body);
-  detail.set("unchosen", merges::unchosen(text));
+  detail.set("unchosen", merges::unchosen(card.path, text));
   detail.set("sections", sections_of(cfg, card, body));
   if (Value request = request_of(cfg, card); !request.is_null()) detail.set("request", std::move(request));
   List log;

@@ -1,0 +1,159 @@
+#include "tarnvel/core/checkout.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "tarnvel/base/errors.h"
+#include "tarnvel/base/files.h"
+#include "tarnvel/base/text.h"
+#include "tarnvel/core/identity.h"
+
+namespace tarnvel::checkout {
+namespace {
+
+constexpr double TIMEOUT = 10;  // seconds
+constexpr std::string_view NUL("\0", 1);
+
+std::string ask(const fs::path& folder, const std::vector<std::string>& args) {
+  return identity::git_output(args, folder, TIMEOUT).value_or("");
+}
+
+std::string one_answer(const fs::path& folder, const std::vector<std::string>& args) {
+  return std::string(trim(ask(folder, args)));
+}
+
+fs::path folder_of(const fs::path& path) { return is_dir(path) ? path : path.parent_path(); }
+
+struct Trace {
+  std::string_view file;  // in git's folder
+  std::string_view name, finish;
+  bool takes_all = false;
+};
+constexpr Trace TRACES[] = {
+    {"MERGE_HEAD", "a merge", "commit --no-edit"},
+    {"rebase-merge", "a rebase", "rebase --continue", true},
+    {"rebase-apply/applying", "a series of patches", "am --continue"},
+    {"rebase-apply", "a rebase", "rebase --continue", true},
+    {"CHERRY_PICK_HEAD", "a cherry-pick", "cherry-pick --continue"},
+    {"REVERT_HEAD", "a revert", "revert --continue"},
+};
+
+std::string usual_branch_known(const fs::path& folder) {
+  const std::string name =
+      one_answer(folder, {"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"});
+  return name.substr(name.find('/') + 1);
+}
+
+/// Whether an entry of a reflog, as "commit (merge): Its subject", tells of a new commit. Others tell of one
+/// that was there before: "pull: Fast-forward", "reset: moving to HEAD~1".
+bool tells_of_new(std::string_view entry) {
+  constexpr std::string_view MAKERS[] = {"commit", "cherry-pick", "revert", "am"};
+  constexpr std::string_view STEPS[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
+                                        "(fixup)", "(merge)",  "(continue)"};
+  const std::size_t colon = std::min(entry.find(": "), entry.size());
+  const std::string_view action = entry.substr(0, colon), rest = entry.substr(colon);
+  return contains(MAKERS, action.substr(0, action.find(' '))) || rest.starts_with(": Merge made by ") ||
+         std::ranges::any_of(STEPS, [&](std::string_view step) { return action.ends_with(step); });
+}
+
+}  // namespace
+
+fs::path git_folder(const fs::path& folder) {
+  // In a linked work tree and in a submodule it is only a file.
+  if (is_dir(folder / ".git")) return folder / ".git";
+  return one_answer(folder, {"rev-parse", "--absolute-git-dir"});
+}
+
+fs::path common_git_folder(const fs::path& folder) {
+  if (is_dir(folder / ".git")) return folder / ".git";
+  const std::string common = one_answer(folder, {"rev-parse", "--git-common-dir"});
+  return common.empty() ? fs::path() : folder / common;
+}
+
+std::string refusal(const fs::path& folder) {
+  const auto answer = identity::_git({"rev-parse", "--git-dir"}, folder_of(folder), TIMEOUT);
+  if (!answer || answer->returncode == 0) return "";
+  const std::string words(trim(decode_lossy(answer->err)));
+  return words.find("not a git repository") == words.npos ? words : "";
+}
+
+std::string branch(const fs::path& folder) {
+  return one_answer(folder, {"symbolic-ref", "--quiet", "--short", "HEAD"});
+}
+
+bool is_detached(const fs::path& folder) {
+  const fs::path git = git_folder(folder);
+  try {
+    return !git.empty() && !read_bytes(git / "HEAD").starts_with("ref:");
+  } catch (const OsError&) {
+    return false;
+  }
+}
+
+std::string usual_branch(const fs::path& folder) {
+  if (std::string known = usual_branch_known(folder); !known.empty()) return known;
+  const std::string listing =
+      ask(folder, {"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"});
+  const std::vector<std::string_view> branches = lines_any(listing);
+  if (branches.size() < 2) return branches.empty() ? "" : std::string(branches.front());
+  identity::_git({"remote", "set-head", "origin", "--auto"}, folder, TIMEOUT);
+  return usual_branch_known(folder);
+}
+
+bool has_upstream(const fs::path& folder) {
+  return !one_answer(folder, {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}).empty();
+}
+
+bool has_loose_commits(const fs::path& folder) {
+  return !one_answer(folder, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--remotes"})
+              .empty();
+}
+
+OpenWork open_work(const fs::path& folder) {
+  const fs::path git = git_folder(folder);
+  const auto trace = std::ranges::find_if(
+      TRACES, [&](const Trace& open) { return !git.empty() && tarnvel::exists(git / open.file); });
+  if (trace == std::end(TRACES)) return {};
+  return {std::string(trace->name), std::string(trace->finish), trace->takes_all};
+}
+
+std::vector<std::string> unmerged_files(const fs::path& path) {
+  const std::string listing =
+      ask(folder_of(path), {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)});
+  std::vector<std::string> files;
+  for (const std::string_view entry : split(listing, NUL)) {
+    // "<mode> <id> <stage>", a tab and the name, for each of the versions.
+    const std::string_view name = entry.substr(entry.find('\t') + 1);
+    if (!name.empty() && !contains(files, name)) files.emplace_back(name);
+  }
+  return files;
+}
+
+std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::string>& paths) {
+  std::string input;
+  for (const std::string& path : paths) input += path + '\0';
+  const auto answer = identity::_git({"check-ignore", "--verbose", "--stdin", "-z"}, folder, TIMEOUT, input);
+  std::vector<Ignored> found;
+  if (!answer || answer->returncode != 0) return found;
+  const std::vector<std::string_view> fields = split(answer->out, NUL);
+  for (std::size_t i = 0; i + 3 < fields.size(); i += 4) {
+    const std::string source(fields[i]), line(fields[i + 1]), pattern(fields[i + 2]);
+    if (pattern.starts_with('!')) continue;  // that line takes it in again
+    found.push_back({std::string(fields[i + 3]), source + ", line " + line + ", says `" + pattern + "`"});
+  }
+  return found;
+}
+
+std::set<std::string, std::less<>> made_here(const fs::path& folder) {
+  // The branches also tell of work trees that are gone.
+  const std::string log =
+      ask(folder, {"log", "--walk-reflogs", "--exclude=refs/remotes/*", "--all", "--format=%H %gs"});
+  std::set<std::string, std::less<>> commits;
+  for (const std::string_view line : lines_lf(log)) {
+    const std::size_t id_end = line.find(' ');
+    if (id_end != line.npos && tells_of_new(line.substr(id_end + 1))) commits.emplace(line.substr(0, id_end));
+  }
+  return commits;
+}
+
+}  // namespace tarnvel::checkout

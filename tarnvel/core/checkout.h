@@ -1,0 +1,57 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tarnvel/base/paths.h"
+
+/// Where a checkout of git stands: its branch and the one that the others look at, what is open, ignored, and
+/// made here.
+///
+/// A `folder` may lie anywhere in it. Never asks a person and never fails: without an answer of git the
+/// result is empty. Any thread.
+namespace tarnvel::checkout {
+
+/// Where git keeps the index of this work tree, and what all work trees of its clone share.
+fs::path git_folder(const fs::path& folder);
+fs::path common_git_folder(const fs::path& folder);
+
+/// Git's own words when it refuses to read the repository around the folder, as that of another user; "" when
+/// it reads it, and where there is none.
+std::string refusal(const fs::path& folder);
+
+/// "main"; "" when no branch is checked out.
+std::string branch(const fs::path& folder);
+/// Whether none is, so that a commit would be lost.
+bool is_detached(const fs::path& folder);
+/// The branch of "origin" that a new clone starts with. A clone knows it; where the repository was made here,
+/// the remote is asked once it has several branches, and git remembers the answer.
+std::string usual_branch(const fs::path& folder);
+bool has_upstream(const fs::path& folder);
+/// Commits that no branch and no remote has, as after work while none was checked out.
+bool has_loose_commits(const fs::path& folder);
+
+/// What has to be finished before anything is committed. All empty when nothing is open.
+struct OpenWork {
+  std::string name;        // "a merge", "a rebase", …
+  std::string finish;      // the words behind "git" that end it, once all is chosen
+  bool takes_all = false;  // git goes on only when nothing else has changed
+};
+OpenWork open_work(const fs::path& folder);
+/// Names below the repository's folder, of the files at or below `path` in which two versions are still to be
+/// chosen from.
+std::vector<std::string> unmerged_files(const fs::path& path);
+
+/// A path that git ignores, and why: ".gitignore, line 12, says `[Rr]eleases/`".
+struct Ignored {
+  std::string path, why;
+};
+/// Of these paths, relative to `folder`. They need not exist.
+std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::string>& paths);
+
+/// The ids of the commits that were made in this clone, whoever is named as their author. Others came with a
+/// pull, a fetch or a push.
+std::set<std::string, std::less<>> made_here(const fs::path& folder);
+
+}  // namespace tarnvel::checkout
