@@ -25,8 +25,8 @@ struct KbSection {
   int tokens = 0;
   std::string first_line;  // the first line worth showing, at most 160 characters
   TermCounts tf;
-  int dl = 1;         // length in terms of ASCII letters
-  int all_terms = 1;  // length in terms of every script
+  int dl = 1;         // length in terms
+  int all_terms = 1;  // the same, for callers that know it by this name
 };
 
 /// The search terms of a text, in order, repeats kept: words, and where a script has no blanks each pair of
@@ -54,7 +54,6 @@ struct KbFileEntry {
 
 struct KbIndex {
   std::string built_at;                                    // UTC
-  std::string head;                                        // the commit that was checked out then; or ""
   std::vector<std::pair<std::string, KbFileEntry>> files;  // by path relative to the hub folder
   int scanned = 0;                                         // files that this build had to split
   int sections = 0;

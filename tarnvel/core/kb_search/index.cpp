@@ -1,5 +1,7 @@
 #include <atomic>
 #include <chrono>
+#include <map>
+#include <mutex>
 #include <unordered_map>
 
 #include "tarnvel/base/clock.h"
@@ -10,7 +12,9 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/git_facts.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/core/kb_search.h"
 #include "tarnvel/core/kb_search/index_file.h"
 #include "tarnvel/core/knowledge.h"
@@ -57,37 +61,78 @@ bool is_current(const fs::path& hub, const KbIndex& index, const std::vector<kno
 
 /// Ages count days: the first new index of a day renews them.
 bool is_of_today(const KbIndex& index) {
-  return index.built_at.substr(0, 10) == utc_seconds(wall_now()).substr(0, 10);
+  const std::optional<Time> built = parse_time(index.built_at);
+  return built && Date(std::chrono::floor<std::chrono::days>(to_local(*built))) == today();
 }
 
-/// Days since the last commits of files. Git takes seconds for all of them in a large repository, so those of
-/// an index of the same day are taken over, and only newer commits are asked for.
+/// Git's folder keeps which commit was checked out when the index was stored, and which index that was: the
+/// index itself may be shared.
+fs::path note_file(const fs::path& hub) {
+  const fs::path folder = checkout::git_folder(hub);
+  return folder.empty() ? folder : folder / ("tarnvel-index-" + sha256_hex(path_text(hub)).substr(0, 12));
+}
+
+std::string note_text(FileTime stored, const std::string& head) {
+  return std::to_string(stored.time_since_epoch().count()) + " " + head;
+}
+
+bool is_ancestor(const fs::path& hub, const std::string& commit, const std::string& of) {
+  constexpr double TIMEOUT = 30;
+  const auto answer = identity::_git({"merge-base", "--is-ancestor", commit, of}, hub, TIMEOUT);
+  return answer && answer->returncode == 0;
+}
+
+/// The stored index, with the commit that was checked out then; "" when nobody knows.
+struct Stored {
+  KbIndex index;
+  std::string head;
+};
+
+/// Days since the last commits of files. Git takes seconds for all of them in a large repository, so where it
+/// is sure that only commits were added, those of an index of the same day are taken over.
 class Ages {
  public:
-  Ages(const fs::path& hub, const KbIndex& old, const std::string& head) : partial_(is_of_today(old)) {
-    if (head.empty() || (partial_ && head == old.head)) return;
+  /// `has_all`: the older index holds every page.
+  Ages(const fs::path& hub, const Stored& old, const std::string& head, bool has_all)
+      : adds_(has_all && is_of_today(old.index) && !old.head.empty() &&
+              (old.head == head || is_ancestor(hub, old.head, head))) {
+    if (head.empty()) return;
     top_ = resolve(git_facts::toplevel_of(hub));
-    std::optional<git_facts::FileAges> ages;
-    if (partial_ && !old.head.empty()) ages = git_facts::ages_now(hub, old.head);
-    partial_ = ages.has_value();
-    if (!ages) ages = git_facts::ages_now(hub);
+    if (adds_ && head == old.head) return;
+    std::optional<git_facts::FileAges> ages = git_facts::ages_now(hub, adds_ ? old.head : "");
+    if (!ages && std::exchange(adds_, false)) ages = git_facts::ages_now(hub);
     if (ages) ages_ = std::move(*ages);
   }
 
   /// `before` is the one in the older index.
   std::optional<int> of(const fs::path& file, std::optional<int> before) const {
     const auto name = top_.empty() ? std::nullopt : below(resolve(file), top_);
-    const auto found = name ? ages_.find(*name) : ages_.end();
-    if (found != ages_.end()) return found->second;
-    if (partial_) return before;
-    // A linked section may lie in another repository.
-    return name ? std::nullopt : git_facts::age_days(file);
+    if (!name) return elsewhere(file);
+    const auto found = ages_.find(*name);
+    if (!adds_) return found == ages_.end() ? std::nullopt : std::optional(found->second);
+    if (found == ages_.end()) return before;
+    // A pull may bring commits that are older than ours.
+    return before ? std::min(*before, found->second) : found->second;
   }
 
  private:
-  bool partial_;  // an older index has the others
+  /// Of a linked section, which may lie in another repository.
+  std::optional<int> elsewhere(const fs::path& file) const {
+    const fs::path top = git_facts::toplevel_of(file);
+    if (top.empty()) return {};
+    const std::scoped_lock lock(mutex_);
+    const auto [repository, is_new] = others_.try_emplace(top);
+    if (is_new) repository->second = git_facts::ages_now(top).value_or(git_facts::FileAges());
+    const auto name = below(resolve(file), resolve(top));
+    const auto found = name ? repository->second.find(*name) : repository->second.end();
+    return found == repository->second.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  bool adds_;  // to the ages of the older index
   fs::path top_;
   git_facts::FileAges ages_;
+  mutable std::mutex mutex_;
+  mutable std::map<fs::path, git_facts::FileAges> others_;
 };
 
 struct Indexed {
@@ -116,12 +161,14 @@ Indexed index_file(const fs::path& path, const std::string& file_class, KbFileEn
 }
 
 /// Takes over the `old` entries of files that did not change after `since` without a look into them.
-KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& files, KbIndex old,
-              FileTime since = FileTime::min()) {
+Stored build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& files, Stored old,
+             FileTime since = FileTime::min()) {
   const std::string head = git_facts::head_of(hub);
-  const Ages ages(hub, old, head);
   std::unordered_map<std::string_view, KbFileEntry*> known;
-  for (auto& [path, entry] : old.files) known.emplace(path, &entry);
+  for (auto& [path, entry] : old.index.files) known.emplace(path, &entry);
+  const bool has_all = std::ranges::all_of(
+      files, [&](const knowledge::KnowledgeFile& file) { return known.contains(file.path); });
+  const Ages ages(hub, old, head, has_all);
 
   std::vector<Indexed> indexed(files.size());
   parallel_for(files.size(), [&](std::size_t i) {
@@ -141,8 +188,7 @@ KbIndex build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& 
     index.files.emplace_back(files[i].path, *std::move(indexed[i].entry));
   }
   index.built_at = utc_seconds(wall_now());
-  index.head = head;
-  return index;
+  return {std::move(index), head};
 }
 
 /// Without the text of pages that lie outside the repository: git may be told to share the index, and whoever
@@ -174,10 +220,20 @@ void add_missing_text(const fs::path& hub, KbIndex& index) {
 }
 
 /// Stores the index when the hub has a place for it inside its repository.
-void store(const fs::path& hub, const KbIndex& index, FileTime begun) {
+void store(const fs::path& hub, const Stored& made, FileTime begun) {
   if (!is_dir(hub / "docs") || !repository::stays_inside(hub, hub / "docs")) return;
-  write_own(index_path(hub), storable(hub, index), Flush::NO);
+  write_own(index_path(hub), storable(hub, made.index), Flush::NO);
   set_write_time(index_path(hub), begun - CLOCK_GRAIN);
+  if (const fs::path note = note_file(hub); !note.empty())
+    write_own(note, note_text(indexed_at(hub), made.head), Flush::NO);
+}
+
+/// `time` is when the index was stored.
+std::string stored_head(const fs::path& hub, FileTime time) {
+  const fs::path file = note_file(hub);
+  if (!is_file(file)) return "";
+  const std::string note = read_bytes(file), start = note_text(time, "");
+  return note.starts_with(start) ? note.substr(start.size()) : "";
 }
 
 }  // namespace
@@ -199,34 +255,37 @@ KbIndex current_index(const fs::path& hub, const std::optional<std::vector<std::
   KbIndex index = load_index(root, wanted);
   if (index.files.empty()) return build_index(root);
   const std::vector<knowledge::KnowledgeFile> files = governed_files(root);
-  if (is_current(root, index, files, since) && index.head == git_facts::head_of(root)) {
+  const std::string head = stored_head(root, since);
+  if (is_current(root, index, files, since) && head == git_facts::head_of(root)) {
     add_missing_text(root, index);
     return index;
   }
 
   const FileTime begun = FileTime::clock::now();
-  index = build(root, files, load_index(root), since);
+  Stored made = build(root, files, {load_index(root), head}, since);
   try {
-    store(root, index, begun);
+    store(root, made, begun);
   } catch (const OsError& e) {
     swallowed("the knowledge index was not stored", e);
   }
-  return index;
+  return std::move(made.index);
 }
 
 KbIndex build_index(const fs::path& hub, bool force, bool save) {
   const fs::path root = resolve(hub);
   const FileTime begun = FileTime::clock::now();
-  KbIndex index = build(root, governed_files(root), force ? KbIndex() : load_index(root));
-  if (save) store(root, index, begun);
-  return index;
+  Stored old;
+  if (!force) old = {load_index(root), stored_head(root, indexed_at(root))};
+  Stored made = build(root, governed_files(root), std::move(old));
+  if (save) store(root, made, begun);
+  return std::move(made.index);
 }
 
 void refresh_index(const fs::path& hub) {
   const fs::path root = resolve(hub);
   const FileTime since = indexed_at(root);
   const KbIndex index = load_index(root, std::vector<std::string>());
-  if (!is_of_today(index) || index.head != git_facts::head_of(root) ||
+  if (!is_of_today(index) || stored_head(root, since) != git_facts::head_of(root) ||
       !is_current(root, index, governed_files(root), since))
     build_index(root);
 }

@@ -12,9 +12,6 @@
 namespace tarnvel::kb_search {
 namespace {
 
-/// Of the terms and their counts. An index of another version counts as none.
-constexpr int VERSION = 2;
-
 /// The text of an index as RapidJSON reads it. Nine tenths of it are the counts of terms, a million numbers
 /// and more: those can be cut out, so that the parser sees `{}` in their place.
 class IndexText {
@@ -56,7 +53,6 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
 
   /// The counts of each section, in order, as they stand in the text.
   const std::vector<std::string_view>& terms() const { return terms_; }
-  int version() const { return version_; }
 
   bool Default() { return false; }
 
@@ -105,7 +101,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
 
   std::string* text_place() {
     if (depth_ == INDEX && key_ == "built_at") return &index_.built_at;
-    if (depth_ == INDEX && key_ == "head") return &index_.head;
+    if (depth_ == INDEX && key_ == "head") return &older_;
     if (depth_ == FILE && key_ == "sha") return &file().sha;
     if (depth_ == FILE && key_ == "class") return &file().file_class;
     if (depth_ == SECTION && key_ == "heading") return &section().heading;
@@ -114,7 +110,7 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
   }
 
   int* number_place() {
-    if (depth_ == INDEX && key_ == "version") return &version_;
+    if (depth_ == INDEX && key_ == "version") return &older_number_;
     if (depth_ == INDEX && key_ == "scanned") return &index_.scanned;
     if (depth_ == INDEX && key_ == "sections") return &index_.sections;
     if (depth_ == FILE && key_ == "tokens") return &file().tokens;
@@ -125,7 +121,8 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
     if (key_ == "line_end") return &section().line_end;
     if (key_ == "tokens") return &section().tokens;
     if (key_ == "dl") return &section().dl;
-    if (key_ == "all_terms") return &section().all_terms;
+    // Older versions stored the whole length apart, behind the other one.
+    if (key_ == "all_terms") return &section().dl;
     return nullptr;
   }
 
@@ -143,7 +140,8 @@ class IndexReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Index
   KbIndex& index_;
   std::vector<std::string_view> terms_;
   Depth depth_ = NOTHING;
-  int version_ = 1;
+  std::string older_;  // what older versions stored as well
+  int older_number_ = 0;
   std::string key_;
 };
 
@@ -186,7 +184,7 @@ void write_section(const KbSection& section, std::string& out) {
     out.append(separator).append(term).append("\": ").append(std::to_string(count));
     separator = ", \"";
   }
-  out += "}" + member("dl", section.dl) + member("all_terms", section.all_terms) + "}";
+  out += "}" + member("dl", section.dl) + "}";
 }
 
 std::string file_text(const std::string& path, const KbFileEntry& file) {
@@ -207,7 +205,7 @@ std::optional<KbIndex> read_index(std::string_view text,
   KbIndex index;
   IndexText stream(text);
   IndexReader handler(stream, index);
-  if (rapidjson::Reader().Parse(stream, handler).IsError() || handler.version() != VERSION) return {};
+  if (rapidjson::Reader().Parse(stream, handler).IsError()) return {};
 
   std::vector<KbSection*> sections;
   for (auto& [path, file] : index.files) {
@@ -225,8 +223,7 @@ std::string write_index(const KbIndex& index) {
     files[i] = (i > 0 ? ", " : "") + file_text(index.files[i].first, index.files[i].second);
   });
   const std::string start = "{\"built_at\": " + json_text(index.built_at) + ", \"files\": {";
-  const std::string end = "}" + member("scanned", index.scanned) + member("sections", index.sections) +
-                          member("version", VERSION) + "}";
+  const std::string end = "}" + member("scanned", index.scanned) + member("sections", index.sections) + "}";
 
   std::size_t size = start.size() + end.size();
   for (const std::string& file : files) size += file.size();
@@ -235,7 +232,6 @@ std::string write_index(const KbIndex& index) {
   out += start;
   for (const std::string& file : files) out += file;
   out += end;
-  if (!index.head.empty()) out.replace(out.size() - 1, 1, ", \"head\": " + json_text(index.head) + "}");
   return out;
 }
 

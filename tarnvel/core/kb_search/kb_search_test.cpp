@@ -36,7 +36,7 @@ TEST(Terms, are_lower_case_words_without_stop_words) {
       {"The Deploy, the BUILD", {"deploy", "build"}},
       {"v1.2.3 well-known e.g. a..b", {"v1.2.3", "well-known", "e.g", "a..b"}},
       {"__init__ -x- .env.", {"init", "env"}},
-      {"naïve Größe 7 42", {"na", "ve", "gr", "öß", "42"}},
+      {"naïve Größe 7 42 Łódź", {"na", "ve", "gr", "42"}},
       {"Оплата КАРТОЙ, в API-ключах", {"оплата", "картой", "api", "ключах"}},
       {"支払いの方法。サーバーv2", {"支払", "払い", "いの", "の方", "方法", "サー", "ーバ", "バー", "v2"}},
       {"주문은 사흘", {"주문", "문은", "사흘"}},
@@ -71,11 +71,10 @@ TEST(Sections, count_terms_with_a_bonus_for_headings) {
   EXPECT_EQ(split_sections("## A\nis it")[0].dl, 1);
 }
 
-TEST(Sections, count_other_scripts_apart_so_that_ascii_terms_rank_as_ever) {
+TEST(Sections, count_the_terms_of_every_script) {
   const KbSection section = split_sections("## Оплата\nAPI оплата")[0];
   EXPECT_EQ(section.tf, (TermCounts{{"оплата", 4}, {"api", 1}}));
-  EXPECT_EQ(section.dl, 1);
-  EXPECT_EQ(section.all_terms, 5);
+  EXPECT_EQ(section.dl, 5);
 }
 
 TEST(Rank, by_bm25) {
@@ -138,17 +137,15 @@ TEST_F(Search, the_index_is_stored_on_one_line) {
   const KbIndex index = build_index(folder.path());
   const std::string stored = folder.read("docs/_kb_index.json");
   EXPECT_THAT(index.built_at, MatchesRegex("....-..-..T..:..:..\\+00:00"));
-  EXPECT_TRUE(
-      stored.starts_with("{\"built_at\": \"" + index.built_at +
-                         "\", \"files\": {\"docs/api.md\": {\"sha\": \"" + index.files[0].second.sha +
-                         "\", \"bytes\": 61, \"tokens\": 15, \"class\": \"bible\", \"sections\": "
-                         "[{\"heading\": \"API\", \"level\": 1, "
-                         "\"line_start\": 1, \"line_end\": 4, \"tokens\": 8, \"first_line\": \"How "
-                         "to \\\"call\\\" it — büro\", "
-                         "\"tf\": {\"api\": 3, \"call\": 1, \"ro\": 1}, \"dl\": 5, \"all_terms\": 5}, "))
+  EXPECT_TRUE(stored.starts_with("{\"built_at\": \"" + index.built_at +
+                                 "\", \"files\": {\"docs/api.md\": {\"sha\": \"" + index.files[0].second.sha +
+                                 "\", \"bytes\": 61, \"tokens\": 15, \"class\": \"bible\", \"sections\": "
+                                 "[{\"heading\": \"API\", \"level\": 1, "
+                                 "\"line_start\": 1, \"line_end\": 4, \"tokens\": 8, \"first_line\": \"How "
+                                 "to \\\"call\\\" it — büro\", "
+                                 "\"tf\": {\"api\": 3, \"call\": 1, \"ro\": 1}, \"dl\": 5}, "))
       << stored;
-  EXPECT_TRUE(stored.ends_with("\"age\": null}}, \"scanned\": 2, \"sections\": 3, \"version\": 2}"))
-      << stored;
+  EXPECT_TRUE(stored.ends_with("\"age\": null}}, \"scanned\": 2, \"sections\": 3}")) << stored;
   EXPECT_EQ(json_line(json_parse(stored)), stored);
 
   const KbIndex loaded = load_index(folder.path());
@@ -188,16 +185,10 @@ TEST_F(Search, a_build_splits_only_changed_files) {
   }
 }
 
-TEST_F(Search, finds_every_script_also_where_an_older_index_lies) {
+TEST_F(Search, finds_every_script) {
   folder.write("docs/ru.md",
                "# Магазин\n\n## Оплата картой\nПокупатель платит.\n\n## Доставка\nНа следующий день.\n");
   folder.write("docs/ja.md", "## 支払い方法\nカードで支払います。\n\n## 配送\n翌日に届きます。\n");
-  build_later();
-  const std::string stored = folder.read("docs/_kb_index.json"),
-                    older = replace_all(stored, ", \"version\": 2", "");
-  ASSERT_NE(older, stored);
-  folder.write("docs/_kb_index.json", older);
-  EXPECT_THAT(load_index(folder.path()).files, IsEmpty());
   EXPECT_THAT(find("ОПЛАТА"), ElementsAre("docs/ru.md:3-5"));
   EXPECT_THAT(find("支払い"), ElementsAre("docs/ja.md:1-3"));
   EXPECT_THAT(find("配送"), ElementsAre("docs/ja.md:4-6"));
@@ -261,6 +252,60 @@ TEST_F(Search, a_commit_makes_a_page_young_again) {
   build_later();
   commit(date_text(add_days(now, -3)));
   EXPECT_THAT(ages(), ElementsAre(3, 20));
+}
+
+TEST_F(Search, an_index_of_an_older_version_is_read) {
+  build_index(folder.path());
+  std::string older =
+      replace_all(folder.read("docs/_kb_index.json"), "\"dl\": 5}", "\"dl\": 1, \"all_terms\": 5}");
+  older.replace(older.size() - 1, 1, ", \"version\": 2, \"head\": \"12ab\"}");
+  folder.write("docs/_kb_index.json", older);
+  EXPECT_EQ(load_index(folder.path()).files.at(0).second.sections.at(0).dl, 5);
+}
+
+TEST_F(Search, ages_are_those_of_the_branch_and_of_every_page) {
+  const Date now = today();
+  const auto commit = [&](int days_ago) {
+    const testing::Env date("GIT_COMMITTER_DATE", date_text(add_days(now, -days_ago)) + "T12:00:00Z");
+    testing::git(folder.path(), {"add", "-A"});
+    testing::git(folder.path(), {"commit", "-q", "-m", "x"});
+  };
+  const auto age_of = [&](const std::string& page) {
+    return find_sections(folder.path(), "deploy", 8, {page}).at(0).age;
+  };
+  folder.write("notes/plan.md", "deploy");
+  testing::git(folder.path(), {"init", "-q", "-b", "main"});
+  commit(20);
+  testing::git(folder.path(), {"checkout", "-q", "-b", "idea"});
+  folder.write("docs/api.md", "## Deploy\nNow.\n");
+  commit(2);
+  EXPECT_EQ(age_of("docs/api.md"), 2);
+  testing::git(folder.path(), {"checkout", "-q", "main"});
+  EXPECT_EQ(age_of("docs/api.md"), 20) << "the other branch does not count";
+  folder.write("tarnvel.yml", "project: {id: shop}\nknowledge: [{path: notes/plan.md}]\n");
+  EXPECT_EQ(age_of("notes/plan.md"), 20) << "a page that was listed later has its age as well";
+}
+
+TEST_F(Search, ages_of_a_section_in_another_repository_go_on) {
+  SKIP_WITHOUT_LINKS();
+  const Folder elsewhere;
+  testing::git(elsewhere.path(), {"init", "-q"});
+  fs::create_directories(folder / "cards");
+  fs::create_directory_symlink(elsewhere.path(), folder / "cards/api");
+  const Date now = today();
+  const auto age_after_commit = [&](int days_ago) {
+    elsewhere.write("_progress.md", "rollout " + std::to_string(days_ago));
+    const testing::Env date("GIT_COMMITTER_DATE", date_text(add_days(now, -days_ago)) + "T12:00:00Z");
+    testing::git(elsewhere.path(), {"add", "-A"});
+    testing::git(elsewhere.path(), {"commit", "-q", "-m", "x"});
+    build_index(folder.path());
+    return find_sections(folder.path(), "rollout").at(0).age;
+  };
+  EXPECT_EQ(age_after_commit(20), 20);
+  // The next day.
+  const std::string index = "docs/_kb_index.json", day = utc_seconds(wall_now()).substr(0, 10);
+  folder.write(index, replace_all(folder.read(index), day, "2020-01-01"));
+  EXPECT_EQ(age_after_commit(3), 3);
 }
 
 TEST_F(Search, docs_that_a_link_leads_out_of_the_repository_get_no_index) {

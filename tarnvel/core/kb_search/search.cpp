@@ -22,11 +22,6 @@ constexpr std::string_view FOOTER =
     "read a hit by its RANGE (sed -n 'A,Bp' / Read offset+limit) — never the whole file";
 constexpr std::size_t FIRST_LINE_SHOWN = 110;
 
-/// Words of other scripts do not change how those of ASCII letters rank.
-int length_for(const KbSection& section, const std::string& term) {
-  return is_ascii_letter(term.front()) || is_ascii_digit(term.front()) ? section.dl : section.all_terms;
-}
-
 int frequency(const KbSection& section, const std::string& term) {
   const auto found = std::ranges::find(section.tf, term, &TermCounts::value_type::first);
   return found == section.tf.end() ? 0 : found->second;
@@ -41,17 +36,18 @@ std::vector<Ranked> rank(const std::vector<const KbSection*>& sections, std::str
   const std::size_t width = words.size();
   std::vector<int> frequencies(sections.size() * width);
   std::vector<int> holders(width);
-  std::vector<double> total_lengths(width);
+  double total_length = 0;
   for (std::size_t p = 0; p < sections.size(); ++p) {
+    total_length += sections[p]->dl;
     for (std::size_t w = 0; w < width; ++w) {
       const int f = frequency(*sections[p], words[w]);
       frequencies[p * width + w] = f;
       holders[w] += f > 0;
-      total_lengths[w] += length_for(*sections[p], words[w]);
     }
   }
 
   const auto n = static_cast<double>(sections.size());
+  const double average_length = total_length / n;
   std::vector<Ranked> ranked;
   for (std::size_t p = 0; p < sections.size(); ++p) {
     double score = 0;
@@ -59,9 +55,7 @@ std::vector<Ranked> rank(const std::vector<const KbSection*>& sections, std::str
       const int f = frequencies[p * width + w];
       if (f == 0) continue;
       const double idf = std::log((n - holders[w] + 0.5) / (holders[w] + 0.5) + 1);
-      const double average_length = total_lengths[w] / n;
-      score += idf * (f * (K1 + 1)) /
-               (f + K1 * ((1 - B) + B * length_for(*sections[p], words[w]) / average_length));
+      score += idf * (f * (K1 + 1)) / (f + K1 * ((1 - B) + B * sections[p]->dl / average_length));
     }
     if (score > 0) ranked.push_back({p, score});
   }

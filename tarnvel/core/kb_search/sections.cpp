@@ -28,13 +28,14 @@ bool is_term_letter(char c) { return (c >= 'a' && c <= 'z') || is_ascii_digit(c)
 bool is_ascii(char c) { return static_cast<unsigned char>(c) < 0x80; }
 bool is_inside_term(char c) { return is_term_letter(c) || c == '_' || c == '-' || c == '.'; }
 
-/// Calls `take` for each search term of a text without ASCII characters.
+/// Calls `take` for each search term of a text without ASCII characters. Of Latin letters that is what an
+/// accent has cut out of a word, and no term.
 template <typename Take>
 void each_other_term(std::string_view text, const Take& take) {
   // Of the scripts without blanks, and of Korean, where particles end the words; punctuation is none of them.
   static const std::string JOINED =
       R"((?=[\p{L}\p{M}\p{N}])[\p{Han}\p{Hiragana}\p{Katakana}ー\p{Hangul}\p{Thai}\p{Lao}\p{Khmer}\p{Myanmar}])";
-  static const Pattern RUN("((?:" + JOINED + ")+)|(?:(?!" + JOINED + R"()[\p{L}\p{N}]\p{M}*){2,})");
+  static const Pattern RUN("((?:" + JOINED + ")+)|(?:(?!" + JOINED + R"(|\p{Latin})[\p{L}\p{N}]\p{M}*){2,})");
   for (const Pattern::Match& run : RUN.all(text)) {
     if (!run[1].matched) {
       take(group_text(text, run, 0));
@@ -133,10 +134,9 @@ KbSection make_section(const Lines& lines, std::size_t start, std::size_t end) {
   section.tokens = knowledge::est_tokens(text);
   section.first_line = first_line(level > 0 ? from + 1 : from, to);
   section.tf = count_terms(text, section.heading);
-  int length = 0, others = 0;
-  for (const auto& [term, count] : section.tf) (is_ascii(term.front()) ? length : others) += count;
-  section.dl = std::max(length, 1);
-  section.all_terms = std::max(length + others, 1);
+  int length = 0;
+  for (const auto& [term, count] : section.tf) length += count;
+  section.dl = section.all_terms = std::max(length, 1);
   return section;
 }
 
