@@ -35,6 +35,11 @@ void save_pointer(const std::string& guid, const ChatPointer& pointer) {
   }
 }
 
+/// Where it can write up the card that a person asked for. A link could lead out of the hub.
+std::vector<fs::path> card_folders(const fs::path& hub) {
+  return is_inside(hub / "cards", hub) ? std::vector{hub / "cards"} : std::vector<fs::path>();
+}
+
 /// Asks the agent, anew when the session to resume is gone.
 harness::AgentReply converse(ChatRecord& chat, jobs::RunContext context, const std::string& message,
                              bool with_questions) {
@@ -45,7 +50,9 @@ harness::AgentReply converse(ChatRecord& chat, jobs::RunContext context, const s
     chat.add_event("info", "↻ the earlier conversation is gone — starting afresh");
     context.resume.clear();
   }
-  const std::string prompt = join({questions::CHAT_OFFER, IN_THE_CHAT, message}, "\n\n");
+  const bool asks = harness::get(context.runtime).asks_questions;
+  const std::string prompt =
+      join({asks ? questions::CHAT_OFFER : questions::CHAT_OFFER_IN_WORDS, IN_THE_CHAT, message}, "\n\n");
   return jobs::run_agent(context, {.prompt = prompt, .questions = with_questions});
 }
 
@@ -218,8 +225,7 @@ void _run_chat_turn(const std::string& chat_id, const fs::path& hub, const std::
         .runtime = model.empty() ? options.runtime : runtime + ":" + model,
         .effort = options.effort,
         .resume = chat->session_of(runtime),
-        // So that it can write up the card that a person asked for.
-        .allow = {harness::edit_rule(hub / "cards")},
+        .editable = card_folders(hub),
         .line = [&](const std::string& text, bool live,
                     const std::string&) { chat->show_live(live ? text : ""); },
         .event = [&](const auto& kind, const auto& text,
