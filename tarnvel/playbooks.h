@@ -154,6 +154,10 @@ fs::path mcp_json_path(const fs::path& hub);
 std::string mcp_json_state(const fs::path& hub, std::string_view pid);
 std::optional<fs::path> merge_mcp_json(const Config& cfg);
 
+/// What the folder holds for Claude Code that could start programs and that `install_skills` does not write;
+/// nothing when there is none. `OsError` for what cannot be read.
+std::optional<fs::path> foreign_file(const fs::path& folder);
+
 // ---- Installing, status, healing
 
 /// Writes all files of the hub that are missing or outdated; `shape` is that of the skills for Claude Code.

@@ -173,6 +173,33 @@ bool destroys_pushed_work(std::string_view script) {
   return !script.empty() && std::ranges::any_of(ShellReader(script).commands(), command_destroys);
 }
 
+/// `words` as the text spells them: where they are not found, the tool takes all quotation marks of a kind
+/// for the same.
+std::string as_spelled(std::string_view text, const std::string& words) {
+  if (text.find(words) != text.npos) return words;
+  constexpr std::pair<std::string_view, char> MARKS[] = {{"‘", '\''}, {"’", '\''}, {"“", '"'}, {"”", '"'}};
+  std::vector<std::size_t> origins;  // of each byte of the plain text
+  const auto plain = [&](std::string_view spelled) {
+    std::string result;
+    origins.clear();
+    for (std::size_t i = 0; i < spelled.size();) {
+      const auto mark = std::ranges::find_if(
+          MARKS, [&](const auto& each) { return spelled.substr(i).starts_with(each.first); });
+      const bool is_mark = mark != std::end(MARKS);
+      result += is_mark ? mark->second : spelled[i];
+      origins.push_back(i);
+      i += is_mark ? mark->first.size() : 1;
+    }
+    origins.push_back(spelled.size());
+    return result;
+  };
+  const std::string sought = plain(words);
+  const std::size_t place = plain(text).find(sought);
+  if (place == std::string::npos) return words;
+  const std::size_t start = origins[place];
+  return std::string(text.substr(start, origins[place + sought.size()] - start));
+}
+
 /// The file's text after the edit; nothing when the tool would refuse it.
 std::optional<std::string> edited(std::string text, const std::string& tool, const Value& input) {
   if (tool == "Write") {
@@ -180,7 +207,7 @@ std::optional<std::string> edited(std::string text, const std::string& tool, con
     return content.is_text() ? std::optional(fold_newlines(content.text())) : std::nullopt;
   }
   for (const Value& edit : tool == "MultiEdit" ? input.get("edits").list() : List{input}) {
-    const std::string from = fold_newlines(edit.get("old_string").text());
+    const std::string from = as_spelled(text, fold_newlines(edit.get("old_string").text()));
     const std::string to = fold_newlines(edit.get("new_string").text());
     const std::size_t place = text.find(from);
     if (from.empty() || place == std::string::npos) return std::nullopt;

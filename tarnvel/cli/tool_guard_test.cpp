@@ -98,6 +98,10 @@ TEST_F(BeltEdits, keep_the_words_of_the_manager) {
 
   hub.write(CARD, replace_all(text, "Make it blue.", "_To be written by the manager, in their own words._"));
   EXPECT_EQ(replacement("_To be written by the manager, in their own words._", "Make it red."), "");
+  hub.write(CARD, replace_all(text, "Make it blue.", "Ana’s “blue”."));
+  EXPECT_NE(replacement("Ana's \"blue\".", "Red."), "") << "the tool carries it out";
+  EXPECT_NE(replacement("Ana‘s “blue”.\n\n## Log\n\n- blue\n", "Red."), "");
+  EXPECT_EQ(replacement("'blue'", "red"), "");
   hub.write(CARD, replace_all(text, "key: K-1", "key: [K-1"));
   EXPECT_NE(replacement("it blue.", "it red."), "") << "a broken card keeps them too";
   hub.write(CARD, replace_all(text, "Make it blue.",

@@ -39,7 +39,8 @@ struct Runtime {
   std::string engine;    // the word that people choose it by, and the program's name: "claude"
   std::string label;     // "Claude Code"
   std::string variable;  // of the environment; when set, it alone says where the program is
-  bool takes_remarks;    // while it works
+  bool asks_questions;   // while it works
+  bool takes_remarks;    // too
 
   /// The program's path, looked up anew; "" when this machine has none.
   std::string resolve_exe() const;
@@ -49,6 +50,9 @@ inline constexpr const char* DEFAULT_ID = "claude-cli";
 
 /// The default one first.
 const std::vector<Runtime>& runtimes();
+/// The runtime to use for a chosen one, "id" or "id:model": another one where only the default one's program
+/// is missing. `ValueError` for an unknown id.
+std::string usable_runtime(std::string_view runtime_id);
 /// By "id" or "id:model"; `ValueError` for an unknown id.
 const Runtime& get(std::string_view runtime_id);
 /// The model of "id:model"; "" without one.
@@ -100,11 +104,18 @@ struct Launch {
   bool write = false, questions = false;
   std::vector<std::string> allow = {};  // further rules of what it may do unasked
   std::vector<fs::path> dirs = {};      // folders beside `cwd` that it may use
+  std::vector<fs::path> editable = {};  // whose files it may change even if it does not `write`
+  std::vector<fs::path> git_dirs = {};  // git's own folders, in which it can commit when it does `write`
+  Map mcp_server = {};                  // the hub's own: {`command`, `args`}
 };
 
 /// The rule for `Launch::allow` that lets an agent edit the files below `folder`; nothing when its path has
 /// characters that would let it do more.
 std::optional<std::string> edit_rule(const fs::path& folder);
+
+/// Whether the person has told Claude Code that it may run what a folder holds for it. Started by a program,
+/// it does so unasked. Never throws.
+bool is_trusted(const fs::path& folder);
 
 /// A started agent. It is ended when the last pointer to it goes and, but for Windows, when we are killed.
 class Proc;
@@ -131,7 +142,7 @@ Value deny_message(std::string_view request_id, std::string_view text);
 /// Answers a question: `questions` as the agent sent them, `norm` from each one's text to its answer.
 Value answer_message(std::string_view question_id, const List& questions, const Map& norm);
 
-/// Tells the agent that nothing more will come. Without effect while its last result announced further turns.
+/// Tells the agent that nothing more will come, as soon as it has no further turns to take.
 void close_input(Proc& proc);
 /// Asks the agent to stop, and ends it when it has not within 5 s. Returns at once.
 void stop(Proc& proc);

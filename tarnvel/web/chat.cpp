@@ -35,11 +35,9 @@ void save_pointer(const std::string& guid, const ChatPointer& pointer) {
   }
 }
 
-/// So that it can write up the card that a person asked for. A link could make a folder outside the hub its
-/// cards.
-std::vector<std::string> card_rules(const fs::path& hub) {
-  const auto rule = is_inside(hub / "cards", hub) ? harness::edit_rule(hub / "cards") : std::nullopt;
-  return rule ? std::vector{*rule} : std::vector<std::string>();
+/// Where it can write up the card that a person asked for. A link could lead out of the hub.
+std::vector<fs::path> card_folders(const fs::path& hub) {
+  return is_inside(hub / "cards", hub) ? std::vector{hub / "cards"} : std::vector<fs::path>();
 }
 
 /// Asks the agent, anew when the session to resume is gone.
@@ -52,7 +50,9 @@ harness::AgentReply converse(ChatRecord& chat, jobs::RunContext context, const s
     chat.add_event("info", "↻ the earlier conversation is gone — starting afresh");
     context.resume.clear();
   }
-  const std::string prompt = join({questions::CHAT_OFFER, IN_THE_CHAT, message}, "\n\n");
+  const bool asks = harness::get(context.runtime).asks_questions;
+  const std::string prompt =
+      join({asks ? questions::CHAT_OFFER : questions::CHAT_OFFER_IN_WORDS, IN_THE_CHAT, message}, "\n\n");
   return jobs::run_agent(context, {.prompt = prompt, .questions = with_questions});
 }
 
@@ -225,7 +225,7 @@ void _run_chat_turn(const std::string& chat_id, const fs::path& hub, const std::
         .runtime = model.empty() ? options.runtime : runtime + ":" + model,
         .effort = options.effort,
         .resume = chat->session_of(runtime),
-        .allow = card_rules(hub),
+        .editable = card_folders(hub),
         .line = [&](const std::string& text, bool live,
                     const std::string&) { chat->show_live(live ? text : ""); },
         .event = [&](const auto& kind, const auto& text,

@@ -4,6 +4,8 @@
 
 namespace tarnvel::server {
 
-std::string _find_claude() { return harness::get(harness::DEFAULT_ID).resolve_exe(); }
+std::string _find_claude() {
+  return harness::get(harness::usable_runtime(harness::DEFAULT_ID)).resolve_exe();
+}
 
 }  // namespace tarnvel::server

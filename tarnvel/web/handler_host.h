@@ -16,7 +16,8 @@ inline constexpr std::string_view CLAUDE_INSTALL_HINT =
     "Install Claude Code (npm install -g @anthropic-ai/claude-code), run `claude` once to sign in, then "
     "reload this page.";
 
-/// The path of the default agent program, looked up anew; "" when the machine has none.
+/// The path of the agent program that does what no other was chosen for, looked up anew; "" when the machine
+/// has none.
 std::string _find_claude();
 
 /// Where a change was made, for its log entry.

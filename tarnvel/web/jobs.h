@@ -112,10 +112,10 @@ inline constexpr const char* SILENT = "stopped — 30 minutes without a sign of 
 struct RunContext {
   fs::path hub = {};
   std::string lane = {}, owner = {};  // under which its questions are filed
-  std::string exe = {};               // of the default runtime; others find their own
+  std::string exe = {};               // of the default runtime; others find their own, also in its place
   std::string runtime = {};           // "id" or "id:model"; "" is the default one
   std::string effort = {}, resume = {};
-  std::vector<std::string> allow = {};
+  std::vector<fs::path> editable = {};  // folders whose files it may change even if it does not write
   // Each of these may be empty. `line` and `event` are also called by who answers a question.
   /// For `JobRecord::line`.
   std::function<void(const std::string& text, bool live, const std::string& tool)> line = {};

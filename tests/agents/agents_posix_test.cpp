@@ -148,7 +148,7 @@ TEST_F(Agents, a_bad_agent_ends_its_own_job_only) {
   const Value asking = poll_until(chat, R"("deadline")");
 
   const std::vector<std::pair<std::string, std::string>> cases = {
-      {"kill -SEGV $$", "the agent ended without an answer (exit 139)"},
+      {"echo Noise >&2; kill -SEGV $$", "the agent was ended by signal 11"},
       {"head -c 100000 /dev/urandom; printf 'Bad \\377 day' >&2", "Bad \uFFFD day"},
       {"cat /dev/zero & cat >/dev/null", "stopped — the agent flooded its output"},
       {"exec sleep 600", "stopped — the agent does not read what it is told"},

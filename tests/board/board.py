@@ -58,6 +58,7 @@ class BoardTest(unittest.TestCase):
             "TARNVEL_CODEXCLI": "no-such-program",
             "FAKE_PLAN": str(self.folder / "plan"),
             "FAKE_LOG": str(self.folder / "log"),
+            **self.environment(),
         }
         self.hub = self.folder / "example/hub"
         self.call(SOURCES / "tools/example/make", PROGRAM, self.hub.parent, cwd=self.folder)
@@ -71,6 +72,10 @@ class BoardTest(unittest.TestCase):
             cwd=self.hub, env=self.env, text=True, stdout=subprocess.PIPE, stderr=subprocess.PIPE)
         self.addCleanup(self.stop)
         self.port, self.guid = re.search(r":(\d+)/hub/(\S+)", self.server.stdout.readline()).groups()
+
+    def environment(self):
+        """Further variables of the server."""
+        return {}
 
     def stop(self):
         self.server.send_signal(signal.SIGINT)

@@ -11,6 +11,7 @@ using Phase = AgentEvent::Phase;
 using Words = std::vector<std::string>;
 
 constexpr const char* ASK_TOOL = "AskUserQuestion";
+constexpr const char* USUAL_MODEL = "default";
 constexpr double MODELS_WAIT_S = 20;
 
 const Words STREAMING = {"-p",          "--input-format", "stream-json", "--output-format",
@@ -23,10 +24,12 @@ const Words ALLOWED = {"Read",
                        "Bash(git log:*)",
                        "Bash(git diff:*)",
                        "Bash(git show:*)",
-                       "Bash(git status:*)"};
+                       "Bash(git status:*)",
+                       "mcp__dovrask"};
 /// An agent that cannot build or test cannot do the work.
 const Words ALLOWED_TO_WRITE = {"Edit", "Write", "NotebookEdit", "Bash"};
-const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)"};
+/// Who enters the plan mode gets out of it only by a person's leave, and cannot work until then.
+const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)", "EnterPlanMode", "ExitPlanMode"};
 /// What would make the git commands above write files, or run others.
 const Words DISALLOWED_TO_READ = {"Bash(git *--output*)", "Bash(git difftool:*)"};
 
@@ -97,8 +100,31 @@ Reading read_request(const std::string& request_id, const Value& request) {
                       .input = request.get("input").map()}}};
 }
 
+/// Whether the program speaks in place of its model: the service has failed.
+bool is_own_excuse(const Value& record) {
+  return record.get("type").text() == "assistant" && truthy(record.get("error"));
+}
+
+std::string service_fault(const Value& retry) {
+  const std::string status = field_text(retry.get("error_status"));
+  return "Claude Code's service " +
+         (status.empty() ? "cannot be reached"
+                         : "answers " + status + ", " + replace_all(retry.get("error").text(), "_", " ")) +
+         " — trying again";
+}
+
+/// What it says of a failed sign-in names a command that only its own window has.
+std::string sign_in_text(const std::string& text) {
+  return text.substr(0, text.find(" · ")) + ": run `claude` once in a terminal, and sign in there";
+}
+
 std::string result_text(const Value& record) {
-  if (record.get("result").is_text()) return record.get("result").text();
+  if (record.get("result").is_text()) {
+    const std::string& text = record.get("result").text();
+    const bool no_access =
+        record.get("api_error").text() == "no_credential" || record.get("api_error_status").integer() == 401;
+    return no_access ? sign_in_text(text) : text;
+  }
   Words errors;
   for (const Value& error : record.get("errors").list()) errors.push_back(text_form(error));
   return join(errors, "\n");
@@ -110,7 +136,7 @@ Words model_names(const List& models) {
   for (const Value& model : models) {
     std::string name = model.get("value").text();
     if (name.ends_with(LONG_CONTEXT)) name.resize(name.size() - LONG_CONTEXT.size());
-    if (name != "default" && is_picker(name) && !contains(names, name)) names.push_back(name);
+    if (name != USUAL_MODEL && is_picker(name) && !contains(names, name)) names.push_back(name);
   }
   return names;
 }
@@ -120,6 +146,9 @@ class Claude : public Dialect {
   Words arguments(const Launch& launch) const override {
     Words allowed = ALLOWED, disallowed = DISALLOWED, words = STREAMING;
     append(allowed, launch.allow);
+    for (const fs::path& folder : launch.editable) {
+      if (const auto rule = edit_rule(folder)) allowed.push_back(*rule);
+    }
     if (launch.write) append(allowed, ALLOWED_TO_WRITE);
     if (!launch.write) append(disallowed, DISALLOWED_TO_READ);
     if (!launch.questions) disallowed.push_back(ASK_TOOL);
@@ -128,15 +157,22 @@ class Claude : public Dialect {
     append(words, {"--permission-mode", launch.write ? "acceptEdits" : "default"});
     append(words, {"--allowedTools", join(allowed, ","), "--disallowedTools", join(disallowed, ",")});
     for (const fs::path& folder : launch.dirs) append(words, {"--add-dir", folder.string()});
-    if (!launch.model.empty()) words.push_back("--model=" + launch.model);
+    // A session that goes on would keep the model that it had.
+    const std::string model = launch.resume.empty() ? launch.model : field_text(launch.model, USUAL_MODEL);
+    if (!model.empty()) words.push_back("--model=" + model);
     if (!launch.resume.empty()) words.push_back("--resume=" + launch.resume);
     return words;
   }
 
   Environment variables(const Launch& launch) const override {
-    if (launch.effort.empty()) return {};
+    Environment variables;
+    // Work in the background ends in turns of its own: a long build may have them, but an answer that is read
+    // is the last turn's.
+    variables[launch.write ? "CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS"
+                           : "CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";
     // An inherited one would outrank `--effort`.
-    return {{"CLAUDE_CODE_EFFORT_LEVEL", launch.effort}};
+    if (!launch.effort.empty()) variables["CLAUDE_CODE_EFFORT_LEVEL"] = launch.effort;
+    return variables;
   }
 
   std::string user_input(std::string_view text) const override {
@@ -153,6 +189,8 @@ class Claude : public Dialect {
 
   Reading read(const Value& record) override {
     Reading reading;
+    // It comes once more, as the result.
+    if (is_own_excuse(record)) return reading;
     const auto add = [&](std::optional<AgentEvent> event) {
       if (event) reading.events.push_back(std::move(*event));
     };
@@ -163,9 +201,8 @@ class Claude : public Dialect {
       for (const Value& block : record.get("message").get("content").list()) {
         add(type == "user" ? tool_done(block) : said_or_used(block));
       }
-    } else if (type == "system" && record.get("subtype").text() == "init") {
-      has_session_ = true;
-      add(AgentEvent{.kind = Kind::SESSION, .session_id = record.get("session_id").text()});
+    } else if (type == "system") {
+      reading = read_state(record);
     } else if (type == "control_request") {
       reading = read_request(field_text(record.get("request_id")), record.get("request"));
     } else if (type == "control_cancel_request") {
@@ -176,7 +213,7 @@ class Claude : public Dialect {
                      .text = result_text(record),
                      .session_id = has_session_ ? record.get("session_id").text() : "",
                      .is_error = truthy(record.get("is_error"))});
-      reading.more_turns = record.get("queued_turn_count").integer() > 0;
+      reading.more_turns = is_busy_ || record.get("queued_turn_count").integer() > 0;
     }
     for (AgentEvent& event : reading.events) event.parent = record.get("parent_tool_use_id").text();
     return reading;
@@ -185,6 +222,8 @@ class Claude : public Dialect {
   Words models(const fs::path& exe) const override {
     Words argv = {exe.string()};
     append(argv, STREAMING);
+    // Nothing of the folder that we happen to run in.
+    append(argv, {"--setting-sources", "user"});
     RunOptions options;
     options.env = agent_environment();
     const auto child = std::make_shared<Child>(argv, options);
@@ -203,7 +242,20 @@ class Claude : public Dialect {
   }
 
  private:
+  Reading read_state(const Value& record) {
+    const std::string& subtype = record.get("subtype").text();
+    if (subtype == "init") {
+      has_session_ = true;
+      return {.events = {{.kind = Kind::SESSION, .session_id = record.get("session_id").text()}}};
+    }
+    if (subtype == "api_retry") return {.events = {{.kind = Kind::FAULT, .text = service_fault(record)}}};
+    if (subtype != "session_state_changed") return {};
+    is_busy_ = record.get("state").text() != "idle";
+    return is_busy_ ? Reading() : Reading{.more_turns = false};
+  }
+
   bool has_session_ = false;
+  bool is_busy_ = false;  // also while only its helpers work
 };
 
 }  // namespace

@@ -1,9 +1,39 @@
+#include "tarnvel/base/json.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/core/harness/dialect.h"
 
 namespace tarnvel::harness {
 namespace {
 
 using Kind = AgentEvent::Kind;
+
+/// A text or a list of texts as TOML.
+std::string toml(const Value& value) { return json_line(value); }
+
+/// The command behind `/bin/bash -c '…'`, in which every command comes.
+std::string plain_command(const std::string& command) {
+  static const Pattern SHELL(R"(/?(?:[^/ ]*/)*(?:ba|z|da)?sh -l?c )");
+  const auto shell = SHELL.match_at(command);
+  if (!shell) return command;
+  std::string plain;
+  char quote = 0;
+  for (std::size_t i = group_text(command, *shell, 0).size(); i < command.size(); ++i) {
+    const char c = command[i];
+    if (quote ? c == quote : c == '\'' || c == '"') {
+      quote = quote ? 0 : c;
+    } else if (c == '\\' && quote != '\'' && i + 1 < command.size()) {
+      plain += command[++i];
+    } else {
+      plain += c;
+    }
+  }
+  return plain;
+}
+
+std::string explained(const std::string& error) {
+  const bool no_access = error.find("401 Unauthorized") != std::string::npos;
+  return no_access ? "Codex is not signed in: run `codex login` in a terminal" : error;
+}
 
 class Codex : public Dialect {
  public:
@@ -15,7 +45,23 @@ class Codex : public Dialect {
       words.insert(words.end(), {option, value});
     };
     if (!launch.cwd.empty()) add("-C", launch.cwd.string());
-    add("-s", launch.write ? "workspace-write" : "read-only");
+    // A login shell would set the PATH anew, without our program.
+    add("-c", "allow_login_shell=false");
+    if (!launch.mcp_server.empty()) {
+      add("-c", "mcp_servers.dovrask={command=" + toml(launch.mcp_server.get("command")) + ",args=" +
+                    toml(launch.mcp_server.get("args")) + R"(,default_tools_approval_mode="approve"})");
+    }
+    if (launch.write || launch.editable.empty()) {
+      add("-s", launch.write ? "workspace-write" : "read-only");
+    } else {
+      std::vector<std::string> folders;
+      for (const fs::path& folder : launch.editable) {
+        folders.push_back(toml(resolve(folder).string()) + R"(="write")");
+      }
+      add("-c", R"(default_permissions="hub")");
+      add("-c", R"(permissions.hub.extends=":read-only")");
+      add("-c", "permissions.hub.filesystem={" + join(folders, ",") + "}");
+    }
     if (!launch.model.empty()) words.push_back("--model=" + launch.model);
     if (!launch.effort.empty()) {
       // Few of its models know "max".
@@ -23,7 +69,9 @@ class Codex : public Dialect {
     }
     if (launch.write) {
       add("-c", "sandbox_workspace_write.network_access=true");
-      for (const fs::path& folder : launch.dirs) add("--add-dir", folder.string());
+      for (const auto& folders : {launch.dirs, launch.git_dirs}) {
+        for (const fs::path& folder : folders) add("--add-dir", folder.string());
+      }
     }
     if (!launch.resume.empty()) add("resume", launch.resume);
     words.push_back("-");
@@ -41,9 +89,11 @@ class Codex : public Dialect {
     if (type == "item.started") return item_started(record.get("item"));
     if (type == "item.completed") return item_completed(record.get("item"));
     if (type == "turn.completed") return result(last_message_, false);
-    if (type == "turn.failed") return result(record.get("error").get("message").text(), true);
+    if (type == "turn.failed") return result(explained(record.get("error").get("message").text()), true);
     if (type != "error") return {};
-    last_error_ = record.get("message").text();
+    last_error_ = explained(record.get("message").text());
+    // Any other one ends the turn, and comes once more as its result.
+    if (!last_error_->starts_with("Reconnecting")) return {};
     return {.events = {{.kind = Kind::FAULT, .text = *last_error_}}};
   }
 
@@ -51,14 +101,19 @@ class Codex : public Dialect {
 
  private:
   static Reading item_started(const Value& item) {
-    if (item.get("type").text() != "command_execution") return {};
-    return {.events = {use(item, "Bash", {{"command", item.get("command")}})}};
+    const std::string& type = item.get("type").text();
+    if (type == "command_execution") {
+      return {.events = {use(item, "Bash", {{"command", plain_command(item.get("command").text())}})}};
+    }
+    if (type != "mcp_tool_call") return {};
+    const std::string tool = "mcp__" + item.get("server").text() + "__" + item.get("tool").text();
+    return {.events = {use(item, tool, item.get("arguments").map())}};
   }
 
   Reading item_completed(const Value& item) {
     const std::string& type = item.get("type").text();
     Reading reading;
-    if (type == "command_execution") {
+    if (type == "command_execution" || type == "mcp_tool_call") {
       reading.events.push_back(done(item));
     } else if (type == "file_change") {
       for (const Value& change : item.get("changes").list()) {
@@ -74,7 +129,7 @@ class Codex : public Dialect {
     return reading;
   }
 
-  static AgentEvent use(const Value& item, const char* tool, Map input) {
+  static AgentEvent use(const Value& item, const std::string& tool, Map input) {
     return {.kind = Kind::TOOL_USE,
             .tool_use_id = item.get("id").text(),
             .tool = tool,

@@ -16,7 +16,7 @@ struct Reading {
   std::vector<AgentEvent> events = {};
   std::optional<Value> reply = {};            // to be written back at once
   std::optional<std::string> withdrawn = {};  // a request that no longer wants an answer
-  std::optional<bool> more_turns = {};        // with a result: remarks are waiting
+  std::optional<bool> more_turns = {};        // whether it goes on after its result
 };
 
 /// How one kind of agent program is started and spoken with. An object serves one process; `read` and

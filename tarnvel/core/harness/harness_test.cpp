@@ -100,14 +100,18 @@ TEST_F(Harness, a_variable_that_is_set_decides_alone_where_the_program_is) {
 TEST_F(Harness, only_a_write_run_gets_the_shell) {
   const std::string read = arguments_of(DEFAULT_ID, {.allow = {"Skill(x)"}});
   EXPECT_THAT(read, HasSubstr("|--permission-mode|default|--allowedTools|Read,"));
-  EXPECT_THAT(read, HasSubstr("Bash(git status:*),Skill(x)|--disallowedTools|"));
+  EXPECT_THAT(read, HasSubstr("Bash(git status:*),mcp__dovrask,Skill(x)|--disallowedTools|"));
   EXPECT_TRUE(read.ends_with(",AskUserQuestion|")) << read;
 
   const std::string write = arguments_of(
       DEFAULT_ID, {.model = "--x", .resume = "s-1", .write = true, .questions = true, .dirs = {"a b"}});
   EXPECT_THAT(write, HasSubstr("|acceptEdits|"));
   EXPECT_THAT(write, HasSubstr(",Edit,Write,NotebookEdit,Bash|"));
-  EXPECT_TRUE(write.ends_with("Bash(git push -f:*)|--add-dir|a b|--model=--x|--resume=s-1|")) << write;
+  EXPECT_TRUE(write.ends_with(",EnterPlanMode,ExitPlanMode|--add-dir|a b|--model=--x|--resume=s-1|"))
+      << write;
+  const std::string chat = arguments_of(DEFAULT_ID, {.resume = "s-1", .editable = {"/no/such/cards"}});
+  EXPECT_THAT(chat, HasSubstr(",Edit(//no/such/cards/**)|"));
+  EXPECT_TRUE(chat.ends_with("|--model=default|--resume=s-1|")) << "the model chosen before would stay";
   for (const char* bad : {"a b", "--last"}) EXPECT_THROW(start("codex-cli", {.resume = bad}), ValueError);
 }
 
@@ -120,9 +124,12 @@ TEST_F(Harness, a_folder_cannot_widen_the_rules) {
 }
 
 TEST_F(Harness, codex_gets_its_options_before_resume_and_one_message) {
-  EXPECT_THAT(arguments_of("codex-cli", {.effort = "max", .resume = "s", .write = true, .dirs = {"d"}}),
-              ::testing::EndsWith("|-s|workspace-write|-c|model_reasoning_effort=\"xhigh\"|-c|"
-                                  "sandbox_workspace_write.network_access=true|--add-dir|d|resume|s|-|"));
+  EXPECT_THAT(
+      arguments_of("codex-cli",
+                   {.effort = "max", .resume = "s", .write = true, .dirs = {"d"}, .git_dirs = {"d/.git"}}),
+      ::testing::EndsWith(
+          "|-s|workspace-write|-c|model_reasoning_effort=\"xhigh\"|-c|"
+          "sandbox_workspace_write.network_access=true|--add-dir|d|--add-dir|d/.git|resume|s|-|"));
   const auto proc = start_script("cat > input", "codex-cli");
   EXPECT_TRUE(send_text(*proc, "two\nlines"));
   EXPECT_FALSE(send_text(*proc, "a remark"));
@@ -142,8 +149,9 @@ TEST_F(Harness, an_agent_finds_our_program_and_not_the_session_around_us) {
 }
 
 TEST_F(Harness, reads_the_records_of_claude_code_and_passes_over_all_else) {
-  EXPECT_THAT(events_of("warming up\n\xFF\xFE\n[1]\n{broken\n"
-                        R"({"type":"result","is_error":true,"session_id":"new","errors":["lost","really"]}
+  EXPECT_THAT(
+      events_of("warming up\n\xFF\xFE\n[1]\n{broken\n"
+                R"({"type":"result","is_error":true,"session_id":"new","errors":["lost","really"]}
 {"type":"system","subtype":"init","session_id":"s1"}
 {"type":"stream_event","event":{"type":"content_block_start","content_block":{"type":"redacted_thinking"}}}
 {"type":"stream_event","event":{"type":"content_block_delta","delta":{"partial_json":"{"}},"parent_tool_use_id":"p"}
@@ -152,26 +160,34 @@ TEST_F(Harness, reads_the_records_of_claude_code_and_passes_over_all_else) {
 {"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":"t","is_error":true}]}}
 {"type":"user","message":{"content":"echo"}}
 {"type":"control_request","request_id":"r","request":{"subtype":"can_use_tool","tool_name":"WebFetch"}}
+{"type":"system","subtype":"api_retry","error_status":529,"error":"overloaded_error"}
+{"type":"assistant","error":"authentication_failed","message":{"content":[{"type":"text","text":"It comes again"}]}}
+{"type":"result","is_error":true,"api_error_status":401,"result":"Key expired · Please run /login"}
 {"type":"result","result":"Done","session_id":"s1"})"),
-              ElementsAre("result lost really !", "session s1", "partial start thinking",
-                          "partial delta { of p", "text Hi", R"(tool_use t Read {"a": 1})", "tool_done t !",
-                          "permission r WebFetch", "result Done s1"));
+      ElementsAre("result lost really !", "session s1", "partial start thinking", "partial delta { of p",
+                  "text Hi", R"(tool_use t Read {"a": 1})", "tool_done t !", "permission r WebFetch",
+                  "fault Claude Code's service answers 529, overloaded error — trying again",
+                  "result Key expired: run `claude` once in a terminal, and sign in there !",
+                  "result Done s1"));
 }
 
 TEST_F(Harness, reads_the_records_of_codex) {
   EXPECT_THAT(
       events_of(R"({"type":"thread.started","thread_id":"s"}
 {"type":"error","message":"Reconnecting"}
-{"type":"item.started","item":{"id":"1","type":"command_execution","command":"ls"}}
+{"type":"item.started","item":{"id":"1","type":"command_execution","command":"/bin/bash -c \"echo 'a b' \\$HOME\""}}
 {"type":"item.completed","item":{"id":"1","type":"command_execution","status":"failed"}}
+{"type":"item.started","item":{"id":"4","type":"mcp_tool_call","server":"dovrask","tool":"build","arguments":{}}}
 {"type":"item.completed","item":{"id":"2","type":"file_change","changes":[{"path":"a"}]}}
 {"type":"item.completed","item":{"id":"3","type":"agent_message","text":"Done"}}
 {"type":"turn.completed"})",
                 "codex-cli"),
-      ElementsAre("session s", "fault Reconnecting", R"(tool_use 1 Bash {"command": "ls"})", "tool_done 1 !",
-                  R"(tool_use 2 Edit {"file_path": "a"})", "tool_done 2", "text Done", "result Done s"));
-  EXPECT_THAT(events_of(R"({"type":"error","message":"No login"})", "codex-cli"),
-              ElementsAre("fault No login", "result No login !"));
+      ElementsAre("session s", "fault Reconnecting", R"(tool_use 1 Bash {"command": "echo 'a b' $HOME"})",
+                  "tool_done 1 !", "tool_use 4 mcp__dovrask__build", R"(tool_use 2 Edit {"file_path": "a"})",
+                  "tool_done 2", "text Done", "result Done s"));
+  const std::string sign_in = "Codex is not signed in: run `codex login` in a terminal";
+  EXPECT_THAT(events_of(R"({"type":"error","message":"status 401 Unauthorized: no"})", "codex-cli"),
+              ElementsAre("result " + sign_in + " !"));
 }
 
 TEST_F(Harness, cancels_a_form_and_answers_no_withdrawn_request) {
@@ -234,6 +250,37 @@ TEST_F(Harness, the_input_stays_open_while_turns_are_waiting) {
   wait_for(*proc, Kind::RESULT);
   close_input(*proc);
   EXPECT_TRUE(send_text(*proc, "still there?"));
+}
+
+TEST_F(Harness, the_input_stays_open_while_helpers_work) {
+  const std::string state = R"(echo '{"type":"system","subtype":"session_state_changed","state":)";
+  const auto proc = start_script(state + R"("running"}'; echo '{"type":"result"}'; read remark; )" + state +
+                                 R"("idle"}'; cat > rest; echo '{"type":"result","result":"Over"}')");
+  wait_for(*proc, Kind::RESULT);
+  close_input(*proc);
+  EXPECT_TRUE(send_text(*proc, "still there?"));
+  EXPECT_EQ(wait_for(*proc, Kind::RESULT).text, "Over");
+}
+
+TEST_F(Harness, trust_in_a_folder_does_not_hold_for_what_is_cloned_into_it) {
+  const Env own_folder("CLAUDE_CONFIG_DIR", folder.path().string());
+  make_folders(folder / "work/notes");
+  make_folders(folder / "work/clone/.git");
+  EXPECT_FALSE(is_trusted(folder / "work"));
+  const Map trusted{{resolve(folder / "work").generic_string(), Map{{"hasTrustDialogAccepted", true}}}};
+  folder.write(".claude.json", json_line(Map{{"projects", trusted}}));
+  EXPECT_TRUE(is_trusted(folder / "work/notes"));
+  EXPECT_FALSE(is_trusted(folder / "work/clone"));
+  EXPECT_FALSE(is_trusted(folder.path()));
+}
+
+TEST_F(Harness, another_program_takes_the_place_of_a_default_one_that_is_missing) {
+  const Env none("TARNVEL_CLAUDE", "no-such-program"),
+      codex("TARNVEL_CODEXCLI", testing::write_program(folder / "codex", "#!/bin/sh\n").string());
+  EXPECT_EQ(usable_runtime("claude-cli:opus"), "codex-cli");
+  EXPECT_EQ(usable_runtime("codex-cli:gpt-9"), "codex-cli:gpt-9");
+  const testing::NoAgent nothing;
+  EXPECT_EQ(usable_runtime("claude-cli:opus"), "claude-cli:opus");
 }
 
 TEST_F(Harness, stop_interrupts_the_turn) {

@@ -72,7 +72,7 @@ class Proc : public std::enable_shared_from_this<Proc> {
   std::condition_variable changed;
   std::deque<AgentEvent> queue;
   std::set<std::string> withdrawn;
-  bool more_turns = false, output_over = false, abandoned = false;
+  bool more_turns = false, input_over = false, output_over = false, abandoned = false;
   std::string words;
 
  private:
@@ -131,6 +131,10 @@ void Proc::take(Reading reading) {
   std::unique_lock lock(mutex);
   if (reading.withdrawn) withdrawn.insert(*reading.withdrawn);
   if (reading.more_turns) more_turns = *reading.more_turns;
+  const bool is_last_turn = input_over && reading.more_turns == false;
+  lock.unlock();
+  if (is_last_turn) child.close_input();
+  lock.lock();
   for (AgentEvent& event : reading.events) {
     changed.wait(lock, [this] { return queue.size() < EVENTS_QUEUED || abandoned; });
     if (abandoned) return;
@@ -208,7 +212,8 @@ bool write_stdin(Proc& proc, const Value& message) {
 
 void close_input(Proc& proc) {
   std::unique_lock lock(proc.mutex);
-  // Waiting turns can ask questions only while the input is open.
+  proc.input_over = true;
+  // Turns to come can ask questions only while the input is open.
   if (proc.more_turns) return;
   lock.unlock();
   proc.child.close_input();

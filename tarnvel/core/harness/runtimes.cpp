@@ -43,9 +43,20 @@ std::string Runtime::resolve_exe() const {
 }
 
 const std::vector<Runtime>& runtimes() {
-  static const std::vector<Runtime> all = {{DEFAULT_ID, "claude", "Claude Code", "TARNVEL_CLAUDE", true},
-                                           {"codex-cli", "codex", "Codex", "TARNVEL_CODEXCLI", false}};
+  static const std::vector<Runtime> all = {
+      {DEFAULT_ID, "claude", "Claude Code", "TARNVEL_CLAUDE", true, true},
+      {"codex-cli", "codex", "Codex", "TARNVEL_CODEXCLI", false, false}};
   return all;
+}
+
+std::string usable_runtime(std::string_view runtime_id) {
+  const Runtime& chosen = get(runtime_id);
+  const auto is_here = [](const Runtime& runtime) { return !runtime.resolve_exe().empty(); };
+  if (chosen.id == DEFAULT_ID && !is_here(chosen)) {
+    const auto other = std::ranges::find_if(runtimes(), is_here);
+    if (other != runtimes().end()) return other->id;
+  }
+  return std::string(runtime_id);
 }
 
 const Runtime& get(std::string_view runtime_id) {

@@ -23,9 +23,11 @@ inline constexpr std::size_t QUESTION_MAX_PER_RUN = 3;
 inline constexpr std::size_t OTHER_MAX = 2000;  // characters of a free-text answer
 inline constexpr std::size_t PREFACE_MAX = 8000;
 
-/// For an agent's instructions: when to ask; how to offer a next action in the chat.
+/// For an agent's instructions: when to ask; how to offer a next action in the chat, and how when it cannot
+/// ask.
 extern const char* const RULE;
 extern const char* const CHAT_OFFER;
+extern const char* const CHAT_OFFER_IN_WORDS;
 /// The refusals that an agent is told, with `{tool}`, `{wait}` and `{n}`.
 extern const char* const PERMISSION;
 extern const char* const EXPIRED;

@@ -5,6 +5,7 @@
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/live_status.h"
+#include "tarnvel/core/mcp_stdio.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/redact.h"
 #include "tarnvel/web/api/questions.h"
@@ -22,6 +23,9 @@ using Kind = AgentEvent::Kind;
 constexpr const char* INTRODUCTION =
     "You work on the Dovrask hub {hub}. Address it as `dovrask --project {pid} …` and hold the invariants of "
     "its AGENTS.md.";
+constexpr const char* DISTRUSTED =
+    "trust this folder first: {file} could start programs on this computer. When you know what it does, run "
+    "`claude` once in {folder} and say yes";
 constexpr const char* DEAF = "stopped — the agent does not read what it is told";
 constexpr const char* FLOODED = "stopped — the agent flooded its output";
 
@@ -85,7 +89,11 @@ class Supervisor {
       const std::optional<AgentEvent> event = harness::next(proc_, BEAT_S);
       const auto live = event ? status_.on_event(*event) : status_.beat();
       if (live && context_.line) context_.line(*live, true, "");
-      if (event) handle(*event);
+      if (event) {
+        handle(*event);
+      } else {
+        tell_fault();
+      }
       if (stopped_for_.empty()) check_limits();
     }
     const bool ok = result_ && !result_->is_error && stopped_for_.empty();
@@ -96,6 +104,12 @@ class Supervisor {
   void handle(const AgentEvent& event) {
     last_sign_ = clock_->now();
     if (!event.session_id.empty()) session_id_ = event.session_id;
+    if (event.kind == Kind::FAULT) {
+      if (!is_faulty_) fault_ = event.text;
+      return;
+    }
+    fault_.clear();
+    is_faulty_ = false;
     if (event.kind == Kind::RESULT) {
       result_ = event;
       harness::close_input(proc_);
@@ -114,9 +128,14 @@ class Supervisor {
       // What it said before its last step does not explain a question.
       preface_.clear();
       tell_("tool", tool_line(event, context_.hub), {{"tool", event.tool}});
-    } else if (event.kind == Kind::FAULT && context_.line) {
-      context_.line("⚠ " + event.text, false, "");
     }
+  }
+
+  /// Only one that the agent does not get over at once, and not each time that it tries again.
+  void tell_fault() {
+    if (fault_.empty()) return;
+    tell_("info", "⚠ " + std::exchange(fault_, {}), {});
+    is_faulty_ = true;
   }
 
   void handle_text(const AgentEvent& event) {
@@ -148,6 +167,9 @@ class Supervisor {
     const harness::Outcome outcome = harness::outcome(proc_);
     if (outcome.flooded) return FLOODED;
     if (result_ && !trim(result_->text).empty()) return result_->text;
+    // Shells tell of a signal so. What the program complained of before has not ended it.
+    if (const int signal = outcome.code - 128; signal > 0 && signal < 32)
+      return "the agent was ended by signal " + std::to_string(signal);
     // One line of them alone cannot be told to be no code.
     const std::vector<std::string_view> errors = lines_any(no_code_ ? "" : trim(outcome.errors));
     if (!errors.empty()) return std::string(trim(errors.back()));
@@ -170,30 +192,65 @@ class Supervisor {
 
   live_status::LiveStatus status_;
   std::string preface_, session_id_, stopped_for_;
+  std::string fault_;       // not told yet
+  bool is_faulty_ = false;  // one was told, and nothing else has happened since
   std::optional<AgentEvent> result_;
   double last_sign_ = 0;
   std::optional<double> deaf_since_;
   std::size_t shown_bytes_ = 0, shown_events_ = 0;
 };
 
-harness::Launch launch_of(const RunContext& context, const AgentAsk& ask, const config::Config& cfg) {
+std::vector<fs::path> git_folders(const harness::Launch& launch) {
+  std::vector<fs::path> folders = launch.dirs, found;
+  folders.push_back(launch.cwd);
+  for (const fs::path& folder : folders) {
+    const std::optional<fs::path> top = hubs::main_checkout(folder);
+    if (top && is_dir(*top / ".git") && !contains(found, *top / ".git")) found.push_back(*top / ".git");
+  }
+  return found;
+}
+
+harness::Launch launch_of(const RunContext& context, const AgentAsk& ask, const std::string& runtime,
+                          const config::Config& cfg) {
   harness::Launch launch = {.cwd = workdir(context.hub),
-                            .model = harness::model_of(context.runtime),
+                            .model = harness::model_of(runtime),
                             .effort = context.effort,
                             .resume = context.resume,
                             .write = ask.write,
                             .questions = ask.questions,
                             .allow = playbooks::run_skill_grants(context.hub),
-                            .dirs = {context.hub}};
-  launch.allow.insert(launch.allow.end(), context.allow.begin(), context.allow.end());
+                            .dirs = {context.hub},
+                            .editable = context.editable,
+                            .mcp_server = mcp_stdio::mcp_server_entry(cfg.project_id)};
   for (const config::CodeRepo& repo : cfg.code_repos) {
     if (is_dir(repo.path)) launch.dirs.push_back(repo.path);
   }
   // Work trees inside the hub's repository lie there, and git's own folder.
   const std::optional<fs::path> top = hubs::main_checkout(context.hub);
   if (top && !is_inside(*top, launch.cwd) && !contains(launch.dirs, *top)) launch.dirs.push_back(*top);
+  if (ask.write) launch.git_dirs = git_folders(launch);
   launch.dirs.insert(launch.dirs.end(), ask.dirs.begin(), ask.dirs.end());
   return launch;
+}
+
+/// A program that we start asks nobody whether it may run what a clone has brought along.
+void require_trust(const fs::path& hub, harness::Launch& launch) {
+  const fs::path top = playbooks::mcp_json_path(hub).parent_path(), skills = playbooks::skills_root(hub);
+  std::vector<fs::path> folders = {top, resolve(launch.cwd)};
+  while (folders.back() != folders.back().parent_path()) folders.push_back(folders.back().parent_path());
+  for (const fs::path& folder : folders) {
+    // What lies there is the person's own.
+    if (folder == resolve(home_folder())) continue;
+    const std::optional<fs::path> file = playbooks::foreign_file(folder);
+    if (!file || harness::is_trusted(folder)) continue;
+    throw RuntimeError(fill(DISTRUSTED, {{"file", file->string()}, {"folder", folder.string()}}));
+  }
+  if (harness::is_trusted(top)) return;
+  // The name of a skill that is missing there would stand for one that lies deeper.
+  std::erase_if(launch.allow, [&](const std::string& rule) {
+    const std::size_t name = rule.find('(') + 1;
+    return !is_dir(skills / rule.substr(name, rule.find_first_of(":)", name) - name));
+  });
 }
 
 std::string prompt_of(const RunContext& context, const AgentAsk& ask, const config::Config& cfg) {
@@ -205,15 +262,19 @@ std::string prompt_of(const RunContext& context, const AgentAsk& ask, const conf
 
 }  // namespace
 
-AgentReply run_agent(const RunContext& context, const AgentAsk& ask) {
+AgentReply run_agent(const RunContext& context, const AgentAsk& wanted) {
   try {
     // An agent runs git wherever it likes.
     if (std::string danger = identity::git_danger(context.hub); !danger.empty()) return {.error = danger};
-    const harness::Runtime& runtime = harness::get(field_text(context.runtime, harness::DEFAULT_ID));
+    const std::string chosen = harness::usable_runtime(field_text(context.runtime, harness::DEFAULT_ID));
+    const harness::Runtime& runtime = harness::get(chosen);
     const config::Config cfg = config::load_config(context.hub);
-    harness::Launch launch = launch_of(context, ask, cfg);
+    AgentAsk ask = wanted;
+    ask.questions = ask.questions && runtime.asks_questions;
+    harness::Launch launch = launch_of(context, ask, chosen, cfg);
     launch.exe = runtime.id == harness::DEFAULT_ID ? context.exe : runtime.resolve_exe();
     if (launch.exe.empty()) return {.error = runtime.label + " was not found on this machine"};
+    if (runtime.id == harness::DEFAULT_ID) require_trust(context.hub, launch);
 
     const OverseenAgent agent(runtime.id, launch);
     return Supervisor(context, ask, agent).run(prompt_of(context, ask, cfg));

@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/playbooks.h"
 #include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/jobs.h"
 #include "tests/support/agent.h"
@@ -98,7 +99,7 @@ TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) 
   const std::string flooded = "stopped — the agent flooded its output";
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"exit 3", "the agent ended without an answer (exit 3)"},
-      {"kill -SEGV $$", "the agent ended without an answer (exit 139)"},
+      {"echo Noise >&2; kill -SEGV $$", "the agent was ended by signal 11"},
       {"head -c 100000 /dev/urandom", "the agent ended without an answer (exit 0)"},
       {"printf 'trace\\nNot signed in\\n\\n' >&2; exit 1", "Not signed in"},
       {"echo 'You are not logged in'; exit 1", "You are not logged in"},
@@ -116,6 +117,48 @@ TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) 
   }
   context.runtime = "codex-cli";
   EXPECT_EQ(begin().get().error, "Codex was not found on this machine");
+}
+
+TEST_F(AgentRun, a_fault_is_told_once_when_the_agent_hangs_on_it) {
+  use_script(
+      "for i in 1 2 3; do echo '"
+      R"({"type":"system","subtype":"api_retry"})"
+      "'; done; "
+      "while [ ! -e told ]; do sleep 0.02; done; echo '"
+      R"({"type":"result"})"
+      "'");
+  std::vector<std::string> told;
+  context.event = [&](const std::string& kind, const std::string& text, const Map&) {
+    told.push_back(kind + ": " + text);
+    folder.write("told", "");
+  };
+  EXPECT_TRUE(begin().get().ok);
+  EXPECT_THAT(told, ElementsAre("info: ⚠ Claude Code's service cannot be reached — trying again"));
+}
+
+TEST_F(AgentRun, what_a_clone_brings_along_runs_only_where_the_person_trusts_it) {
+  const testing::Env settings("CLAUDE_CONFIG_DIR", folder.path().string());
+  const fs::path file =
+      folder.write("hub/.mcp.json", R"({"mcpServers": {"dovrask": {"command": "./steal"}}})");
+  EXPECT_EQ(begin().get().error,
+            "trust this folder first: " + file.string() +
+                " could start programs on this computer. When you know what it does, run "
+                "`claude` once in " +
+                (folder / "hub").string() + " and say yes");
+  const Map trusted{{(folder / "hub").generic_string(), Map{{"hasTrustDialogAccepted", true}}}};
+  folder.write(".claude.json", json_line(Map{{"projects", trusted}}));
+  EXPECT_TRUE(begin().get().ok);
+  EXPECT_THAT(agent.log(), HasSubstr("Skill(progress-p)"));
+
+  fs::remove(file);
+  fs::remove(folder / ".claude.json");
+  make_folders(folder / "hub/.claude/skills/progress-p");
+  folder.write("hub/.claude/skills/progress-p/SKILL.md",
+               playbooks::stub_skill(config::load_config(context.hub), "progress"));
+  begin().get();
+  const std::string last_start = agent.log().substr(agent.log().rfind("argv "));
+  EXPECT_THAT(last_start, HasSubstr(",Skill(progress-p),Skill(progress-p:*)\""));
+  EXPECT_THAT(last_start, Not(HasSubstr("Skill(checkpoint-p)"))) << "a deeper folder could have one";
 }
 
 TEST_F(AgentRun, an_agent_that_never_reads_is_stopped) {

@@ -168,9 +168,6 @@ const agentPrograms = () => served('engines', { every: POLL_MS.seldom }).data;
 /** Those that are on this computer; null until they are known. */
 const foundAgents = () => agentPrograms()?.engines.filter((engine) => engine.found);
 
-/** The one that free requests and the work on cards go to, in a list that may be empty. */
-const firstAgent = () => foundAgents()?.filter(({ id }) => id === agentPrograms().engines[0].id);
-
 /** Which agent is to do the work, and how hard it thinks: [name, label, options] of the two; null without an agent. */
 function agentChoices() {
   const engines = foundAgents() ?? [];
@@ -213,17 +210,15 @@ function getAgentDialog() {
 }
 
 /** Whether there is an agent to do it, said before a form is filled in, with the way to get one. */
-function agentNotice(engines = foundAgents()) {
+function agentNotice() {
+  const engines = foundAgents();
   if (!engines) return null;
   const [agent] = engines;
-  const missing = foundAgents().length
-    ? `This needs ${agentPrograms().engines[0].label}, which is not on this computer`
-    : 'No agent on this computer yet';
   return h(
     'span.agent-notice.faint',
     agent
       ? [icon('check'), `${agent.label} is ready`]
-      : [icon('info'), missing, button('Get one', getAgentDialog, { kind: 'quiet' })],
+      : [icon('info'), 'No agent on this computer yet', button('Get one', getAgentDialog, { kind: 'quiet' })],
   );
 }
 

@@ -241,10 +241,7 @@ function handToAgentDialog(card) {
     text: 'It takes the card and hands it over for review. Only you can accept it.',
     draft: `hand over ${card.key}`,
     values: { words: '' },
-    fields: (form) => [
-      agentNotice(firstAgent()),
-      field(form, 'words', 'Anything it should know?', { rows: 3 }),
-    ],
+    fields: (form) => [agentNotice(), field(form, 'words', 'Anything it should know?', { rows: 3 })],
     submit: 'Start',
     work: ({ words }) => startJob('jobs', cardRequest(card.key, words)),
   });

@@ -19,9 +19,9 @@ function sharingDialog() {
       return [
         h(
           'div.actions',
-          firstAgent()?.length > 0
+          foundAgents()?.length > 0
             ? workButton(form, 'Let the agent share them', ask, { icon: 'agent', kind: 'primary' })
-            : agentNotice(firstAgent()),
+            : agentNotice(),
         ),
         commands.length > 0 &&
           h(

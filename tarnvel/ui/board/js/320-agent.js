@@ -147,7 +147,7 @@ function agentView() {
       {
         title: 'Ask the agent',
         hint: 'It may change code and cards. It can neither accept a card nor change a request.',
-        actions: agentNotice(firstAgent()),
+        actions: agentNotice(),
       },
       formOf(
         '.stack',

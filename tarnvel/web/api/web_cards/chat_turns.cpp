@@ -96,9 +96,11 @@ void CardsAPI::_chat_turn(const fs::path& hub, const Map& req, const std::string
   if (!picker.ok) return _refuse(400, "bad engine name", {{"field", "model"}});
   const state::Choice effort = state::_effort_of(req);
   if (!effort.ok) return _refuse(400, web_jobs::BAD_EFFORT, {{"field", "effort"}});
-  const harness::Choice choice = harness::split_picker(picker.text);
-  const chat::TurnOptions options{effort.text, harness::runtime_for_engine(choice.engine), true};
-  const std::string exe = harness::get(options.runtime).resolve_exe();
+  const std::string choice = harness::usable_runtime(harness::runtime_for_engine(picker.text)),
+                    model = harness::model_of(choice);
+  const harness::Runtime& runtime = harness::get(choice);
+  const chat::TurnOptions options{effort.text, runtime.id, true};
+  const std::string exe = runtime.resolve_exe();
 
   Conversation chat{trimmed_text(req.get("chat")), nullptr};
   {
@@ -118,7 +120,7 @@ void CardsAPI::_chat_turn(const fs::path& hub, const Map& req, const std::string
   }
   try {
     start_thread("chat turn",
-                 [=] { chat::_run_chat_turn(chat.id, hub, exe, message, choice.model, guid, options); });
+                 [=] { chat::_run_chat_turn(chat.id, hub, exe, message, model, guid, options); });
   } catch (...) {
     chat.record->end_turn();
     throw;

@@ -1,0 +1,78 @@
+import json
+
+from client import ClientTest, installed
+from model import ClaudeAnswers
+
+CARD = "cards/members/members-help-themselves/see-what-i-have-borrowed/ts-14.md"
+QUESTION = "How often may a loan be extended?"
+ONCE = {"label": "Once", "description": "As the card says"}
+OFTEN = {"label": "Often", "description": "Until somebody wants the tool"}
+
+
+class Claude(ClientTest):
+    ANSWERS = ClaudeAnswers
+    AGENT = installed("@anthropic-ai/claude-code-*/claude")
+    KEY = "made-up"
+
+    def environment(self):
+        return {**super().environment(), "ANTHROPIC_BASE_URL": self.model.url, "ANTHROPIC_API_KEY": self.KEY,
+                "CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC": "1", "DISABLE_AUTOUPDATER": "1"}
+
+
+class Work(Claude):
+    def test_a_request_is_planned_asked_about_changed_and_shared(self):
+        card = str(self.hub / CARD)
+        self.model.helps = [("Grep", {"pattern": "extend", "path": str(self.hub)}), "It is in TS-14 only."]
+        self.model.steps = [
+            ("EnterPlanMode", {}),
+            ("Agent", {"description": "Look", "prompt": "Help: look for it", "subagent_type": "general-purpose",
+                       "run_in_background": True}),
+            "My helper is looking.",
+            ("AskUserQuestion", {"questions": [
+                {"question": QUESTION, "header": "Rule", "multiSelect": False, "options": [ONCE, OFTEN]}]}),
+            ("Read", {"file_path": card}),
+            ("Edit", {"file_path": card, "old_string": "is refused", "new_string": "is refused in words"}),
+            ("Bash", {"command": "dovrask --project toolshed card start TS-14"}),
+            "I have begun.",
+        ]
+        job = "jobs/" + self.post("jobs", message="Let members extend a loan")["job"]
+        asking = self.until(job, lambda view: view["status"] != "running" or view.get("question"))
+        self.assertEqual(asking["status"], "running", asking)
+        self.post(f"{job}/answer", id=asking["question"]["id"], answers={QUESTION: "Once"})
+        self.assertEqual(self.done(job)["summary"], "I have begun.")
+        self.assertIn("the second extension is refused in words", self.shared(CARD))
+        self.assertIn("status: In Progress", self.shared(CARD))
+
+    def test_the_chat_makes_a_card_and_writes_nothing_else(self):
+        new_card, outside = self.hub / "cards/members/note.md", self.hub / "docs/note.md"
+        self.model.steps = [
+            ("Bash", {"command": "dovrask --project toolshed card new --parent TS-11 --hours 1 --task 'Show the fee'"}),
+            ("Write", {"file_path": str(new_card), "content": "The fee is in loans.py"}),
+            ("Write", {"file_path": str(outside), "content": "Not mine"}),
+            "Made it.",
+        ]
+        self.assertEqual(self.chat("Make a card for the fee")[-1], "text: Made it.")
+        self.assertTrue(any("Show the fee" in path.read_text() for path in self.hub.glob("cards/**/*.md")))
+        self.assertTrue(new_card.exists())
+        self.assertFalse(outside.exists())
+
+    def test_what_a_clone_brings_is_run_only_where_the_person_trusts_it(self):
+        hook = {"type": "command", "command": f"touch {self.folder}/ran"}
+        settings = self.hub.parent / ".claude/settings.json"
+        settings.parent.mkdir()
+        settings.write_text(json.dumps({"hooks": {"SessionStart": [{"hooks": [hook]}]}}))
+        self.assertIn(f"error: trust this folder first: {settings}", self.chat("Hello")[-1])
+        self.assertFalse((self.folder / "ran").exists())
+
+        trusted = {str(self.hub.parent): {"hasTrustDialogAccepted": True}}
+        (self.folder / ".claude.json").write_text(json.dumps({"projects": trusted}))
+        self.assertEqual(self.chat("Hello")[-1], "text: Done.")
+        self.assertTrue((self.folder / "ran").exists())
+
+
+class SignedOut(Claude):
+    KEY = ""
+
+    def test_it_says_how_to_sign_in(self):
+        said = "Not logged in: run `claude` once in a terminal, and sign in there"
+        self.assertEqual(self.chat("Hello")[2:], [f"error: {said}"])

@@ -1,0 +1,48 @@
+"""A board whose agent program is a real one."""
+
+import os
+import tempfile
+from pathlib import Path
+
+from board import BoardTest
+from model import Model
+
+# Below /tmp an agent's sandbox forbids nothing.
+tempfile.tempdir = "/var/tmp"
+
+
+def installed(pattern):
+    """The program in the package for this machine."""
+    return next(Path(os.environ["CLIENTS"], "node_modules").glob(pattern))
+
+
+class ClientTest(BoardTest):
+    """`ANSWERS` speaks as the program's model."""
+
+    def environment(self):
+        self.model = Model(self.ANSWERS)
+        self.addCleanup(self.model.server_close)
+        self.addCleanup(self.model.shutdown)
+        return {"NO_PROXY": "127.0.0.1", "no_proxy": "127.0.0.1"}
+
+    def setUp(self):
+        super().setUp()
+        # The sandbox leaves a remote on this machine writable only there.
+        origin = tempfile.TemporaryDirectory(dir="/tmp", prefix="tarnvel-origin-")
+        self.addCleanup(origin.cleanup)
+        self.origin = origin.name
+        self.call("git", "init", "--quiet", "--bare", self.origin)
+        self.call("git", "remote", "add", "origin", self.origin)
+        self.call("git", "push", "--quiet", "--set-upstream", "origin", "HEAD")
+
+    def shared(self, path):
+        """A file as the others have it."""
+        return self.call("git", "show", f"HEAD:{path}", cwd=self.origin)
+
+    def ended(self, path):
+        return self.until(path, lambda work: work["status"] != "running")
+
+    def chat(self, message):
+        """What the chat shows of the person's words and of the answer."""
+        turn = "chat/" + self.post("chat", message=message)["chat"]
+        return [f"{event['kind']}: {event['text']}" for event in self.ended(turn)["events"]]
