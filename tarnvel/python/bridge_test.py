@@ -18,6 +18,7 @@ from tarnvel.door import Door
 from tarnvel.guard import clean, escape_once
 from tarnvel.site_hooks import make_hooks
 
+PROGRAM = os.environ["TARNVEL_PROGRAM"]
 OURS = "<script>\nours();\n</script>"
 
 
@@ -228,6 +229,5 @@ class SearchTest(unittest.TestCase):
 
 
 if __name__ == "__main__":
-    PROGRAM = sys.argv.pop(1)
     logging.disable(logging.WARNING)
     unittest.main(warnings="ignore")

@@ -203,6 +203,8 @@ export class Board {
 
   /** What is on the screen has no barriers, in dark and in light, and fits a telephone; `rules` are those for the light. */
   async inspect(name, rules) {
+    // Another program with the same page has nothing new to show.
+    if (process.env.PAGES_INSPECTED) return;
     const { page } = this;
     const check = async (look, flawsOf) => {
       await this.picture(`${name} - ${look}`);
