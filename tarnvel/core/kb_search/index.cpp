@@ -1,5 +1,7 @@
 #include <atomic>
 #include <chrono>
+#include <map>
+#include <mutex>
 #include <unordered_map>
 
 #include "tarnvel/base/clock.h"
@@ -80,14 +82,27 @@ class Ages {
     const auto found = name ? ages_.find(*name) : ages_.end();
     if (found != ages_.end()) return found->second;
     if (partial_) return before;
-    // A linked section may lie in another repository.
-    return name ? std::nullopt : git_facts::age_days(file);
+    return name ? std::nullopt : elsewhere(file);
   }
 
  private:
+  /// Of a linked section, which may lie in another repository.
+  std::optional<int> elsewhere(const fs::path& file) const {
+    const fs::path top = git_facts::toplevel_of(file);
+    if (top.empty()) return {};
+    const std::scoped_lock lock(mutex_);
+    const auto [repository, is_new] = others_.try_emplace(top);
+    if (is_new) repository->second = git_facts::ages_now(top).value_or(git_facts::FileAges());
+    const auto name = below(resolve(file), resolve(top));
+    const auto found = name ? repository->second.find(*name) : repository->second.end();
+    return found == repository->second.end() ? std::nullopt : std::optional(found->second);
+  }
+
   bool partial_;  // an older index has the others
   fs::path top_;
   git_facts::FileAges ages_;
+  mutable std::mutex mutex_;
+  mutable std::map<fs::path, git_facts::FileAges> others_;
 };
 
 struct Indexed {

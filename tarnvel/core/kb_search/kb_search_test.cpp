@@ -260,6 +260,28 @@ TEST_F(Search, a_commit_makes_a_page_young_again) {
   EXPECT_THAT(ages(), ElementsAre(3, 20));
 }
 
+TEST_F(Search, ages_of_a_section_in_another_repository_go_on) {
+  SKIP_WITHOUT_LINKS();
+  const Folder elsewhere;
+  testing::git(elsewhere.path(), {"init", "-q"});
+  fs::create_directories(folder / "cards");
+  fs::create_directory_symlink(elsewhere.path(), folder / "cards/api");
+  const Date now = today();
+  const auto age_after_commit = [&](int days_ago) {
+    elsewhere.write("_progress.md", "rollout " + std::to_string(days_ago));
+    const testing::Env date("GIT_COMMITTER_DATE", date_text(add_days(now, -days_ago)) + "T12:00:00Z");
+    testing::git(elsewhere.path(), {"add", "-A"});
+    testing::git(elsewhere.path(), {"commit", "-q", "-m", "x"});
+    build_index(folder.path());
+    return find_sections(folder.path(), "rollout").at(0).age;
+  };
+  EXPECT_EQ(age_after_commit(20), 20);
+  // The next day.
+  const std::string index = "docs/_kb_index.json", day = utc_seconds(wall_now()).substr(0, 10);
+  folder.write(index, replace_all(folder.read(index), day, "2020-01-01"));
+  EXPECT_EQ(age_after_commit(3), 3);
+}
+
 TEST_F(Search, docs_that_a_link_leads_out_of_the_repository_get_no_index) {
   const Folder elsewhere;
   fs::rename(folder / "docs", elsewhere / "docs");
