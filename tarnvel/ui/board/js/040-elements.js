@@ -111,10 +111,11 @@ function updateChildren(parent, children) {
 function draw() {
   const focused = document.activeElement;
   withResources(() => updateChildren(document.getElementById('page'), [page()]));
-  // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys.
+  // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys, else the view.
   if (document.activeElement === document.body && focused !== document.body) {
     const heir = focused.isConnected ? focused : document.getElementById(focused.id);
-    (heir ?? document.querySelector('.panel:not([inert])'))?.focus({ preventScroll: true });
+    const place = document.querySelector('.panel:not([inert])') ?? document.querySelector('main');
+    (heir ?? place)?.focus({ preventScroll: true });
   }
   for (const hook of afterDrawing.splice(0)) hook();
 }
