@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/http.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/number.h"
@@ -67,6 +68,22 @@ TEST_F(Board, runs_once_for_a_user) {
   start();
   EXPECT_EQ(interrupt(), 0);
   EXPECT_FALSE(is_file(registry::registry_folder() / "board.json"));
+}
+
+TEST_F(Board, tells_that_the_running_one_is_of_another_version) {
+  HttpServer older(0, [](HttpExchange& exchange) {
+    const Map ping = {{"ok", true}, {"version", "0.0.1"}, {"pid", own_pid()}};
+    exchange.reply(200, {}, json_line(ping));
+  });
+  older.start();
+  private_folder(registry::registry_folder());
+  write_private(registry::registry_folder() / "board.json",
+                json_line(Map{{"port", older.port()}, {"pid", own_pid()}}));
+  const RunResult second = run(command({"board", "--no-open"}));
+  EXPECT_EQ(second.code, 0);
+  EXPECT_THAT(second.out, StartsWith("✔ board on "));
+  EXPECT_THAT(second.err, HasSubstr("version 0.0.1"));
+  EXPECT_THAT(second.err, HasSubstr("end process " + std::to_string(own_pid())));
 }
 
 TEST_F(Board, tells_of_a_taken_port) {

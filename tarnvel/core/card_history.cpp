@@ -12,6 +12,7 @@ using config::Config;
 using config::StatusEntry;
 
 constexpr std::string_view HEADING = "## progress log";
+constexpr std::string_view ACCEPTED = "ACCEPTED ";
 
 /// The text below the log's heading.
 std::string_view log_of(std::string_view text) {
@@ -81,9 +82,9 @@ std::string shown_value(std::string_view value) {
 
 /// "status=To Test, evidence.pr=12 by mira (web board) — try it".
 bool read_change(const Config& cfg, std::string_view type, Entry& entry) {
-  static const Pattern CHANGE(R"(\A((?:evidence\.)?\w+=.*?) by ((?:(?! by ).)+?) \([^()]*\)(?: — (.*))?\z)",
-                              Pattern::DOT_ALL);
-  static const Pattern NEXT_FIELD(R"(, (?=(?:evidence\.)?\w+=))");
+  static const Pattern CHANGE(
+      R"(\A((?:evidence\.)?\w[\w-]*=.*?) by ((?:(?! by ).)+?) \([^()]*\)(?: — (.*))?\z)", Pattern::DOT_ALL);
+  static const Pattern NEXT_FIELD(R"(, (?=(?:evidence\.)?\w[\w-]*=))");
   const auto match = CHANGE.match_at(entry.text);
   if (!match) return false;
   const std::string_view set = group_text(entry.text, *match, 1);
@@ -121,6 +122,10 @@ Entry read_entry(const Config& cfg, std::string_view type, std::string_view item
     entry.text = group_text(item, *match, 2);
   }
   if (read_move(cfg, type, entry) || read_change(cfg, type, entry)) return entry;
+  if (entry.text.starts_with(REOPENED_LOG.substr(0, REOPENED_LOG.find('{')))) {
+    entry.kind = "reopened";
+    return entry;
+  }
   entry.kind = "noted";
   entry.words = entry.text;
   if (const auto match = AUTHOR.match_at(entry.text)) entry.by = group_text(entry.text, *match, 1);
@@ -147,10 +152,17 @@ Value Entry::to_json() const {
 
 std::vector<Entry> entries(const Config& cfg, std::string_view type, std::string_view text) {
   std::vector<Entry> read;
+  bool was_reopened = false;
   for (const std::string_view item : items_of(log_of(text))) {
-    read.push_back(read_entry(cfg, type, item));
-    if (read.size() > 1 && takes_back(read[read.size() - 2], read.back()))
-      read[read.size() - 2].kind = "moved";
+    Entry& entry = read.emplace_back(read_entry(cfg, type, item));
+    if (read.size() > 1 && takes_back(read[read.size() - 2], entry)) read[read.size() - 2].kind = "moved";
+    if (entry.kind == "reopened") {
+      was_reopened = true;
+    } else if (!entry.status.empty()) {
+      // An agent closed it, which was no acceptance.
+      if (was_reopened && entry.kind == "accepted" && !entry.text.starts_with(ACCEPTED)) entry.kind = "moved";
+      was_reopened = false;
+    }
   }
   return read;
 }

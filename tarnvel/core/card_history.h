@@ -12,10 +12,13 @@
 /// A card's progress log in fields: who did what, when, and what was said with it. Any thread.
 namespace tarnvel::card_history {
 
+/// What the guard around an agent writes when it reopens a card that the agent has closed.
+inline constexpr std::string_view REOPENED_LOG = "⚠ agent-set Done — reverted to {status} (job {job_id})";
+
 struct Entry {
   std::string date;  // YYYY-MM-DD; "", like the next three, when the entry does not tell
-  /// Of a move by the stage it led to: accepted, sentBack, handedOver, started or moved. Else changed, when
-  /// fields were set, or noted.
+  /// Of a move by the stage it led to: accepted, sentBack, handedOver, started or moved. Else reopened, by
+  /// the guard around an agent; changed, when fields were set; or noted.
   std::string kind;
   std::string status;  // where a move led
   std::string by;

@@ -51,6 +51,8 @@ TEST_F(History, tells_who_decided_what_with_which_words) {
       {"status=To Test, progress=80 by mira (live board) — try it", "handedOver|To Test|mira|try it"},
       {"task=Sort, then stop by name, labels=['a', 'b'], evidence.pr=None by ines (live board)",
        "changed||ines||task=Sort, then stop by name|labels=a, b|evidence.pr="},
+      {"due-date=2027-01-05, evidence.build-no=77 by ines (live board)",
+       "changed||ines||due-date=2027-01-05|evidence.build-no=77"},
       {"created by ines", "noted||ines|created by ines"},
       {"two steps by two, then a rest", "noted||two|two steps by two, then a rest"},
   };
@@ -69,6 +71,25 @@ TEST_F(History, entries_written_by_hand_come_newest_first) {
   EXPECT_EQ(found[1].date + found[1].words, "no day");
   EXPECT_EQ(found[2].date + " " + found[2].words, "2025-03-04 measured\n  twice");
   EXPECT_TRUE(entries(cfg(), "", "# No log\n").empty());
+}
+
+TEST_F(History, what_an_agent_closed_was_not_accepted) {
+  const auto kinds = [&](const std::string& closing) {
+    std::string shown;
+    for (const Entry& entry :
+         entries(cfg(), "",
+                 "## Progress log\n- _2025-03-03 — ACCEPTED → **Done** by ines (live board)_\n"
+                 "- _2025-03-04 — → **To Test** by mira_\n- _2025-03-05 — " +
+                     closing +
+                     "_\n- _2025-03-05 — all green_\n"
+                     "- _2025-03-05 — ⚠ agent-set Done — reverted to To Test (job 7)_\n")) {
+      shown += entry.kind + " ";
+    }
+    return shown;
+  };
+  EXPECT_EQ(kinds("status=Done by ines (cli)"), "reopened noted moved handedOver accepted ");
+  // It closed the card without a word.
+  EXPECT_EQ(kinds("priority=High by ines (cli)"), "reopened noted changed handedOver accepted ");
 }
 
 TEST_F(History, a_card_in_review_tells_who_handed_it_over) {

@@ -9,6 +9,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/card_history.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/locks.h"
@@ -20,7 +21,6 @@ namespace {
 using config::Config;
 
 constexpr std::string_view CLOSED = "done", REVIEW = "totest";
-constexpr const char* REVERT_LOG = "⚠ agent-set Done — reverted to {status} (job {job_id})";
 constexpr const char* WARNING =
     "⚠ done guard: {name} — the agent set the closed-stage status {status}; reverted to {review} "
     "(refused, logged)";
@@ -108,7 +108,8 @@ std::optional<std::string> put_back(const Config& cfg, const CardState& before, 
   if (status.empty()) return {};
   Map target = {{"status", status}};
   if (review) target.set("progress", review->progress);
-  const std::string log = fill(REVERT_LOG, {{"status", status}, {"job_id", field_text(job_id, "?")}});
+  const std::string log =
+      fill(card_history::REOPENED_LOG, {{"status", status}, {"job_id", field_text(job_id, "?")}});
   mutate::edit_card(before.path, target,
                     {.log = log, .today = today, .reopens = after->finished != before.finished});
   return fill(

@@ -141,7 +141,8 @@ bool is_shared(const config::Config& cfg, const fs::path& file) {
          std::ranges::any_of(roots, holds_file, &DirRoot::root);
 }
 
-SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::string_view note) {
+SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::string_view note,
+                         std::string_view replaces) {
   const std::string rel = listed_path(file, cfg.root);
   std::error_code error;
   const auto size = static_cast<double>(fs::file_size(file, error));
@@ -153,6 +154,13 @@ SourceRecord ingest_file(const config::Config& cfg, const fs::path& file, std::s
     if (const Value* copy = find_copy(cfg.root, list, rel, bytes)) return source_record(*copy);
     const fs::path folder = cfg.cards / SOURCES_REL;
     repository::require_inside(cfg.root, folder);
+    Value* const older = find_entry(list["sources"], "rel", replaces);
+    if (older && is_inside(cfg.root / replaces, folder)) {
+      write_own(cfg.root / replaces, bytes);
+      (*older)["origin"] = rel;
+      update(*older, "note", note);
+      return source_record(*older);
+    }
     make_folders(folder);
     const fs::path copy = create_free(folder, file.filename(), bytes);
     return put_source(list, listed_path(copy, cfg.root), "", note, rel);
@@ -265,13 +273,14 @@ SourceRecord register_source(const fs::path& hub, const fs::path& file, std::str
   return change_list(hub, [&](Value& list) { return put_source(list, rel, kind, note); });
 }
 
-List ingest(const fs::path& hub, const std::vector<std::string>& paths, std::string_view note) {
+List ingest(const fs::path& hub, const std::vector<std::string>& paths, std::string_view note,
+            std::string_view replaces) {
   const config::Config cfg = config::load_config(hub);
   List records;
   for (const std::string& text : paths) {
     const fs::path path = resolve_strict(text);
     records.push_back(is_dir(path) ? register_dir_root(hub, path, "docs", note).to_json()
-                                   : ingest_file(cfg, path, note).to_json());
+                                   : ingest_file(cfg, path, note, replaces).to_json());
   }
   return records;
 }

@@ -45,8 +45,9 @@ SourceRecord register_source(const fs::path& hub, const fs::path& file, std::str
 /// Takes in files and folders of this machine; relative paths count from the working folder. Files from
 /// outside the hub, its code repositories and its material roots are copied into the hub unless they are
 /// too large for it. A record per path; a path that cannot be read ends the call with its `OsError`, what
-/// came before it stays.
-List ingest(const fs::path& hub, const std::vector<std::string>& paths, std::string_view note = "");
+/// came before it stays. A copy takes the place of the older one whose `rel` is `replaces`.
+List ingest(const fs::path& hub, const std::vector<std::string>& paths, std::string_view note = "",
+            std::string_view replaces = "");
 /// Lists a folder; a listed one gets the new kind and note, where they are not empty.
 RootRecord register_dir_root(const fs::path& hub, const fs::path& dir, std::string_view kind,
                              std::string_view note);

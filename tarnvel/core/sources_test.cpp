@@ -78,6 +78,9 @@ TEST_F(Sources, material_from_elsewhere_is_copied_unless_others_have_it) {
   folder.write("papers/prd.md", "v2");
   EXPECT_EQ(ingest(hub, {prd})[0].get("rel"), "cards/_files/sources/prd-2.md");
   EXPECT_EQ(folder.read("hub/cards/_files/sources/prd.md"), "v1");
+  folder.write("papers/prd.md", "v3");
+  EXPECT_EQ(ingest(hub, {prd}, "", "cards/_files/sources/prd.md")[0], records[0]);
+  EXPECT_EQ(folder.read("hub/cards/_files/sources/prd.md"), "v3");
   EXPECT_THROW(ingest(hub, {(folder / "missing.md").string()}), OsError);
 }
 

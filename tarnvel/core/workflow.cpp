@@ -34,6 +34,7 @@ constexpr std::size_t LONGEST_NAME = 60;
 struct Workflow {
   Table statuses;
   config::Transitions transitions;
+  Map renamed;  // earlier name → name
 };
 
 WorkflowError bad_field(int status, std::string_view text, std::string_view field) {
@@ -89,19 +90,58 @@ Workflow read_workflow(const Value& model) {
   workflow.transitions =
       config::parse_transitions(model.get("transitions"), workflow.statuses, "transitions",
                                 [](const std::string& text) { throw bad_field(400, text, "transitions"); });
+  workflow.renamed = model.get("renamed").map();
+  for (const auto& [earlier, now] : workflow.renamed) {
+    if (!find_status(workflow.statuses, now.text()))
+      throw bad_field(400, "unknown status " + literal(now), "renamed");
+  }
   return workflow;
 }
 
-void check_no_card_stranded(const Table& statuses, const Config& cfg) {
+bool is_renamed(const Workflow& workflow, const StatusEntry* status) {
+  return std::ranges::any_of(workflow.renamed, [&](const auto& renaming) {
+    return find_status(workflow.statuses, renaming.second.text()) == status;
+  });
+}
+
+/// The status as it stands in the edited table; null when it was removed.
+const StatusEntry* successor(const Workflow& workflow, const StatusEntry& status) {
+  const std::string name = folded(status.name);
+  for (const auto& [earlier, now] : workflow.renamed) {
+    if (folded(earlier) == name) return find_status(workflow.statuses, now.text());
+  }
+  const StatusEntry* same = find_status(workflow.statuses, name);
+  return same && folded(same->name) == name && !is_renamed(workflow, same) ? same : nullptr;
+}
+
+struct Renamed {
+  fs::path path;
+  std::string from, to;
+};
+
+/// The cards whose word would put them into another status than theirs, each with the name that theirs has
+/// now. Refuses a table that has no place for a card.
+std::vector<Renamed> cards_to_rename(const Workflow& workflow, const Config& cfg) {
+  std::vector<Renamed> cards;
   Map in_use;
   for (const CardRecord& card : counted_cards(cfg)) {
-    if (find_status(cfg.status_table, card.status) && !find_status(statuses, card.status))
+    const StatusEntry* status = find_status(cfg.status_table, card.status);
+    if (!status) continue;
+    const StatusEntry* meant = find_status(workflow.statuses, card.status);
+    const StatusEntry* own = successor(workflow, *status);
+    // An alias was given to another status on purpose.
+    const bool is_taken =
+        meant && !own && is_renamed(workflow, meant) && folded(meant->name) == folded(card.status);
+    if (!meant || is_taken) {
       count(in_use, card.status);
+    } else if (own && own != meant) {
+      cards.push_back({card.path, card.status, own->name});
+    }
   }
-  if (in_use.empty()) return;
-  const auto& [name, cards] = *in_use.begin();
+  if (in_use.empty()) return cards;
+  const auto& [name, number] = *in_use.begin();
   throw WorkflowError(409,
-                      "status '" + name + "' is on " + text_form(cards) +
+                      "status '" + name + "' is on " + text_form(number) +
                           " card(s) — keep it as an alias or move its cards first",
                       {{"inUse", in_use}});
 }
@@ -142,8 +182,14 @@ std::string with_workflow(std::string text, const Workflow& workflow) {
   return config::set_entry(text, BLOCK, "default_progress", std::nullopt);
 }
 
+std::string migration(const std::string& from, const std::string& to, std::string_view actor,
+                      std::string_view surface) {
+  return "status migrated from " + from + to + " by " + std::string(actor) + " (" + std::string(surface) +
+         ")";
+}
+
 void migrate_card(const Config& cfg, const CardRecord& card, const StatusEntry& target,
-                  const std::string& by) {
+                  std::string_view actor, std::string_view surface) {
   Map changes{{"status", target.name}};
   // An arrow is read as a move between stages, and would give finished cards a new finish date.
   std::string move = " to " + target.name;
@@ -152,7 +198,7 @@ void migrate_card(const Config& cfg, const CardRecord& card, const StatusEntry& 
     move = " → **" + target.name + "**";
   }
   mutate::edit_card(card.path, changes,
-                    {.log = "status migrated from " + card.status + move + by,
+                    {.log = migration(card.status, move, actor, surface),
                      .reopens = card.bucket == "done" && target.stage != "done"});
 }
 
@@ -185,17 +231,28 @@ Value workflow_model(const Config& cfg, const fs::path& hub) {
              {"unlisted", unlisted}, {"presets", presets}};
 }
 
-void validate_workflow(const Value& model, const Config& cfg) {
-  check_no_card_stranded(read_workflow(model).statuses, cfg);
-}
+void validate_workflow(const Value& model, const Config& cfg) { cards_to_rename(read_workflow(model), cfg); }
 
-Value write_lifecycle(const fs::path& hub, const Value& model, std::string_view, std::string_view) {
+Value write_lifecycle(const fs::path& hub, const Value& model, std::string_view actor,
+                      std::string_view surface) {
   const std::lock_guard lock(config::config_lock(hub));
-  validate_workflow(model, config::load_config(hub));
+  const Config cfg = config::load_config(hub);
+  const Workflow workflow = read_workflow(model);
+  const std::vector<Renamed> cards = cards_to_rename(workflow, cfg);
+  const auto edited = [&](const std::string& text) { return with_workflow(text, workflow); };
   try {
-    const bool changed = config::edit_config(
-        hub, [&](const std::string& text) { return with_workflow(text, read_workflow(model)); });
-    return Map{{"ok", true}, {"changed", changed}};
+    // A table that cannot be written must not change cards.
+    if (!cards.empty()) config::try_config_edit(hub, edited);
+    parallel_for(cards.size(), [&](std::size_t i) {
+      const auto& [path, from, to] = cards[i];
+      // An agent may have moved the card on since it was found.
+      const auto card_lock = locks::lock_card(path);
+      const std::optional<CardRecord> card = cards::parse_card(cfg, path);
+      if (!card || card->status != from) return;
+      mutate::edit_card(path, {{"status", to}}, {.log = migration(from, " to " + to, actor, surface)});
+    });
+    const bool changed = config::edit_config(hub, edited);
+    return Map{{"ok", true}, {"changed", changed || !cards.empty()}};
   } catch (const config::ConfigError& error) {
     throw WorkflowError(400, error.message());
   }
@@ -224,14 +281,13 @@ Value migrate_status(const fs::path& hub, const Config& cfg, std::string_view fr
   };
   std::vector<CardRecord> found = counted_cards(cfg);
   std::erase_if(found, stays);
-  const std::string by = " by " + std::string(actor) + " (" + std::string(surface) + ")";
   List keys(found.size());
   parallel_for(found.size(), [&](std::size_t i) {
     // An agent may have moved the card on since it was found.
     const auto card_lock = locks::lock_card(found[i].path);
     const std::optional<CardRecord> card = cards::parse_card(cfg, found[i].path);
     if (!card || stays(*card)) return;
-    migrate_card(cfg, *card, *target, by);
+    migrate_card(cfg, *card, *target, actor, surface);
     keys[i] = card->key;
   });
   std::erase_if(keys, std::mem_fn(&Value::is_null));

@@ -25,12 +25,12 @@ class WorkflowError : public StatusError {
 /// of cards}, `unlisted` {other status on cards: number}, `presets`}.
 Value workflow_model(const config::Config& cfg, const fs::path& hub);
 
-/// Reads the model's `statuses` and `transitions`; anything may come. Refuses what the hub could not load,
-/// and a workflow that loses a status which cards have.
+/// Reads the model's `statuses`, `transitions` and `renamed` {earlier name of a status: name}; anything may
+/// come. Refuses what the hub could not load, and a workflow that loses a status which cards have.
 void validate_workflow(const Value& model, const config::Config& cfg);
 
-/// Checks the model and stores it in `tarnvel.yml`: {`ok`, `changed`}. Who changed it is told by the history
-/// of that file, so `actor` and `surface` are not kept.
+/// Checks the model and stores it in `tarnvel.yml`: {`ok`, `changed`}. Where another status takes a name
+/// over, the cards that have it keep their status: they get its new name first.
 Value write_lifecycle(const fs::path& hub, const Value& model, std::string_view actor,
                       std::string_view surface);
 

@@ -12,6 +12,7 @@
 namespace tarnvel::workflow {
 namespace {
 
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
@@ -115,6 +116,36 @@ TEST_F(Workflow, refuses_what_could_not_be_used_and_leaves_the_file) {
   const std::string before = hub.read("tarnvel.yml");
   for (const auto& [edited, refusal] : cases) EXPECT_THAT(save(edited), HasSubstr(refusal));
   EXPECT_EQ(hub.read("tarnvel.yml"), before);
+}
+
+TEST_F(Workflow, a_card_stays_in_its_status_when_another_one_takes_the_name_over) {
+  add_card("A", "Done");
+  add_card("B", "To Test");
+  add_card("C", "shipped");
+  const auto edited = [](std::string_view finished, const Map& renamed) {
+    Value changed = model(replace_all(R"([
+      {"name": "To Do", "stage": "backlog", "progress": 0},
+      {"name": "Done", "stage": "review", "progress": 85, "aliases": ["To Test"]},
+      {"name": "Revise", "stage": "rework", "progress": 60},
+      {"name": "FINISHED", "stage": "closed", "progress": 100, "aliases": ["shipped"]}])",
+                                      "FINISHED", std::string(finished)));
+    changed["renamed"] = renamed;
+    return changed;
+  };
+  EXPECT_EQ(save(edited("Accepted", {{"done", "Accepted"}, {"To Test", "Done"}})),
+            R"({"ok": true, "changed": true})");
+  EXPECT_THAT(hub.read("cards/a/A.md"), HasSubstr("status: Accepted\n  progress: 7\n"));
+  EXPECT_THAT(hub.read("cards/a/A.md"), HasSubstr("status migrated from Done to Accepted by ada (board)"));
+  for (const auto& [key, status] : std::map<std::string, std::string>{{"B", "To Test"}, {"C", "shipped"}})
+    EXPECT_THAT(hub.read("cards/a/" + key + ".md"), EndsWith("status: " + status + "\n  progress: 7\n---\n"));
+
+  // Whose status was removed has no other one that the name could mean.
+  add_card("A", "Done");
+  hub.write("tarnvel.yml", "port: 1\n");
+  EXPECT_THAT(save(edited("Filed", {{"To Test", "Done"}})), HasSubstr(R"("inUse": {"Done": 1})"));
+  EXPECT_THAT(save(edited("Filed", {{"Done", "Nowhere"}})), HasSubstr("400"));
+  add_card("D", "doing");
+  EXPECT_THAT(save(edited("Filed", {{"Done", "Filed"}})), HasSubstr(R"("inUse": {"doing": 1})"));
 }
 
 TEST_F(Workflow, migrates_the_cards_of_a_status) {

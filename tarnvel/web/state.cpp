@@ -131,7 +131,9 @@ Value recent_json(const Config& cfg, const cards::Sections& sections) {
            i-- > 0 && card.history[i].first >= yesterday;) {
         const auto event = std::ranges::find(EVENTS, card.history[i].second,
                                              &std::pair<std::string_view, std::string_view>::first);
-        if (event == std::end(EVENTS)) continue;
+        // What the guard around an agent took back was no acceptance.
+        const bool is_undone = event != std::end(EVENTS) && event->first == "done" && card.bucket != "done";
+        if (event == std::end(EVENTS) || is_undone) continue;
         recent[event->second].push_back(card.key);
         break;
       }
@@ -226,6 +228,7 @@ std::string board_json(const Config& cfg) {
       {"priorities", cfg.priorities},
       {"labels", cfg.labels},
       {"taskTypes", cfg.task_types},
+      {"largestFile", cfg.files_max_mb.value},  // in megabytes
       {"changeKinds", change_class::kinds_of(&cfg)},
   };
   List repos;

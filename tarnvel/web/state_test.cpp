@@ -112,6 +112,8 @@ TEST_F(State, the_board_tells_who_handed_a_card_over_and_what_was_decided_since_
   write("K-2", "Done", {"ACCEPTED → **Done** by ines (live board)", "looked at", "again"});
   write("K-3", "In Progress", {"→ **Revise** by ines: no", "→ **In Progress** by mira"});
   write("K-4", "Done", {"ACCEPTED → **Done** by ines (live board)"});
+  // An agent had closed it, which the guard took back.
+  write("K-5", "To Test", {"status=Done by ines (cli)"});
   const Value board = json_parse(board_json(cfg()));
   const List& cards = board.get("sections").list().at(0).get("cards").list();
   EXPECT_EQ(board.get("sections").list().at(0).get("next"), "");

@@ -19,7 +19,10 @@ journey(
     await board.press(/more fields/);
     await assign(board, 'olga');
     await page.locator('#set-estimateHours').fill('2.5');
-    await page.locator('#set-priority').selectOption('Urgent');
+    await page.locator('#set-priority').click();
+    await board.choose('Urgent');
+    // In a select this letter would choose again.
+    await page.keyboard.press('l');
     await page.locator('#set-estimateHours').blur();
     await page.locator('#set-labels').click();
     await board.choose('mail');
@@ -47,6 +50,19 @@ journey(
     assert.match(board.card('TS-19'), /confirmed → active \(To Do\) by ines \(live board\), est 2h/);
   },
 );
+
+journey('a title that was emptied by a slip comes back', {}, async (board, page) => {
+  await board.goTo('card=TS-14');
+  const title = page.locator('#set-task');
+  const before = await title.inputValue();
+  await title.fill(' ');
+  await page.keyboard.press('Tab');
+  await board.sees('It cannot be empty', board.panel);
+  assert.equal(await title.inputValue(), before);
+  await title.fill('Another one');
+  await page.keyboard.press('Enter');
+  await until('the title', () => /task: "?Another one/.test(board.card('TS-14')));
+});
 
 journey(
   'what is no date and no amount changes nothing, and Back saves the field that is left',

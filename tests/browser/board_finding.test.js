@@ -63,6 +63,6 @@ journey('every card can be reached and moved with the arrows and a letter', {}, 
   await board.panel.waitFor({ state: 'detached' });
   assert.equal(await focused(), `card-${key}`);
   await page.keyboard.press('?');
-  await board.sees(/such as “Take back”/, board.dialog);
+  await board.sees('Take back what you have just done', board.dialog);
   await board.inspect('keys');
 });

@@ -7,12 +7,15 @@ import { until } from './support.js';
 journey('work that is handed over moves no row under the pointer', {}, async (board, page) => {
   const button = page.getByRole('button', { name: 'Decide: Be reminded in time' });
   await button.hover();
-  const { y } = await button.boundingBox();
+  const { x, y } = await button.boundingBox();
   board.edit(board.cardFile('TS-16'), (text) => text.replace(/status: .*/, 'status: To Test'));
-  await page.locator('.inbox .count', { hasText: '5' }).waitFor();
+  await until('the fifth', async () => {
+    await page.mouse.move(x + 4 + (Date.now() % 9), y + 4);
+    return page.locator('.inbox .count', { hasText: '5' }).count();
+  });
   assert.equal((await button.boundingBox()).y, y);
 
-  await page.locator('.rail').hover();
+  // A hand that rests on the mouse holds nothing up.
   await page.getByRole('button', { name: 'Review: Mail the day before a tool is due' }).waitFor();
   assert.ok((await button.boundingBox()).y > y);
   assert.equal(await page.title(), '(5) Toolshed');

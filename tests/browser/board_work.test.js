@@ -15,7 +15,8 @@ journey(
     await board.sees('Chore');
     await board.goTo('view=settings&tab=types&card=TS-14');
     await board.press(/more fields/, board.panel);
-    await page.locator('#set-issueType').selectOption('Chore');
+    await page.locator('#set-issueType').click();
+    await board.choose('Chore');
     await until('the new type', () => /issueType: "?Chore/.test(board.card('TS-14')));
     await board.press('Close the card');
     await board.press('Rename Chore');

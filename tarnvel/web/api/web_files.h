@@ -12,8 +12,11 @@ namespace tarnvel::web_files {
 
 class FilesAPI : public virtual server::HandlerHost {
  public:
-  /// Stores one file, as knowledge or, with `lane` "request", as a message to the agents.
+  /// Stores one file, as knowledge or, with `lane` "request", as a message to the agents. With `replaces`,
+  /// the `rel` of a copy in the hub with that name, it takes its place.
   void _upload_file(const fs::path& hub, const Map& req);
+  /// As `store_card_files`. With `remove`, a file's name, that one is deleted instead, unless a text of the
+  /// card leads to it: {`ok`, `removed`}.
   void _card_files(const fs::path& hub, const std::string& key, const Map& req);
   /// Says of an image on a card that it shows nothing private, or takes that back.
   void _files_clean(const fs::path& hub, const Map& req);

@@ -1,5 +1,6 @@
 #include <iostream>
 
+#include "tarnvel/base/about.h"
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
@@ -25,15 +26,23 @@ std::string url_of(int port, const std::string& guid) {
   return "http://127.0.0.1:" + std::to_string(port) + (guid.empty() ? "/" : "/hub/" + guid);
 }
 
-/// The port of this user's server. The file may be left from one that was killed, and its port taken since.
-std::optional<int> running_port() {
+struct RunningBoard {
+  int port = 0;
+  std::int64_t pid = 0;
+  std::string version;
+};
+
+/// This user's server. The file may be left from one that was killed, and its port taken since.
+std::optional<RunningBoard> running_board() {
   try {
     const Value state = json_parse(read_bytes(state_file()));
     const int port = static_cast<int>(state.get("port").integer());
-    if (!pid_alive(state.get("pid").integer())) return std::nullopt;
-    const HttpResponse ping =
+    const std::int64_t pid = state.get("pid").integer();
+    if (!pid_alive(pid)) return std::nullopt;
+    const HttpResponse answer =
         http_request("GET", url_of(port, "") + "api/ping", {}, "", {PING_WAIT, PING_WAIT});
-    if (json_parse(ping.body).get("pid") == state.get("pid")) return port;
+    const Value ping = json_parse(answer.body);
+    if (ping.get("pid") == state.get("pid")) return RunningBoard{port, pid, ping.get("version").text()};
   } catch (const Error&) {
     // no file, no answer, or not ours
   }
@@ -96,8 +105,13 @@ int run(std::optional<int> port, bool open, const std::optional<fs::path>& hub) 
   private_folder(registry::registry_folder());
   // Two servers would each allow an agent on the same hub.
   std::optional<FileLock> starting(std::in_place, registry::registry_folder() / "board.lock", START_WAIT);
-  if (const std::optional<int> running = running_port()) {
-    show(url_of(*running, guid), open);
+  if (const std::optional<RunningBoard> running = running_board()) {
+    show(url_of(running->port, guid), open);
+    if (running->version != ENGINE_VERSION) {
+      std::cerr << "it still runs as version " + running->version + " — for version " +
+                       std::string(ENGINE_VERSION) + ", end process " + std::to_string(running->pid) +
+                       " and start the board again\n";
+    }
     return 0;
   }
   std::unique_ptr<HttpServer> server;
@@ -119,8 +133,8 @@ int run(std::optional<int> port, bool open, const std::optional<fs::path>& hub) 
 
 std::string board_url(const fs::path& hub) {
   const std::string guid = registry::guid_of(hub);
-  const std::optional<int> port = guid.empty() ? std::nullopt : running_port();
-  return port ? url_of(*port, guid) : "";
+  const std::optional<RunningBoard> running = guid.empty() ? std::nullopt : running_board();
+  return running ? url_of(running->port, guid) : "";
 }
 
 }  // namespace tarnvel::server

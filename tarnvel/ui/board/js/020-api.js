@@ -2,6 +2,7 @@
 
 let serverLost = false;
 const PROGRAM_STOPPED = 'The program behind this page has stopped. Start it again; what you typed is kept.';
+const PROGRAM_BACK = 'This was not sent. The program is back: try again.';
 
 /** Paths count from the hub's own, unless they begin with "/". */
 const apiUrl = (path) => (path.startsWith('/') ? path : `/api/hub/${HUB}/${path}`);
@@ -96,7 +97,9 @@ class Resource {
     const { every = POLL_MS.usual, background } = this.options;
     if (document.hidden)
       return background && !this.#running && performance.now() - this.#loadedAt >= POLL_MS.seldom;
-    const pause = serverLost ? POLL_MS.live : typeof every === 'function' ? every(this.data) : every;
+    const isMissing = !this.data && !this.refusal;
+    const pause =
+      serverLost || isMissing ? POLL_MS.live : typeof every === 'function' ? every(this.data) : every;
     const rest = pause > POLL_MS.live ? Math.min(...this.#took) * REST_PER_LOAD : 0;
     return !this.#running && performance.now() - this.#loadedAt >= Math.max(pause, rest);
   }
@@ -184,13 +187,18 @@ function poll() {
   }
 }
 
+const MEGABYTE = 1024 ** 2;
+
 /** A file that a person has picked, as the server takes it. */
 function encodedFile(file) {
+  const { largestFile = Infinity } = hub ?? {};
   return new Promise((resolve, reject) => {
+    if (file.size > largestFile * MEGABYTE)
+      return reject(new Refusal(`“${file.name}” is too large: a file can have ${largestFile} MB here.`));
     const reader = new FileReader();
     reader.onload = () => resolve({ name: file.name, content_b64: reader.result.replace(/^[^,]*,?/, '') });
     reader.onerror = () => reject(new Refusal(`${file.name} could not be read.`));
-    reader.readAsDataURL(file);
+    return reader.readAsDataURL(file);
   });
 }
 

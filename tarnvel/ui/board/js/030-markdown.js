@@ -86,8 +86,10 @@ function markdownLink(target, children, from) {
 function markdownImage(token, from) {
   const rel = hubFileAt(token.href, from);
   const alt = decoded(token.text);
-  if (rel.startsWith(STORED_FILES) && INLINE_IMAGE.test(rel))
-    return h('img', { src: storedFileUrl(rel), alt, loading: 'lazy' });
+  if (rel.startsWith(STORED_FILES) && INLINE_IMAGE.test(rel)) {
+    const picture = h('img.picture', { src: storedFileUrl(rel), alt: alt || baseName(rel), loading: 'lazy' });
+    return isInLink ? picture : outsideLink(storedFileUrl(rel), picture);
+  }
   return markdownLink(token.href, alt || token.href, from);
 }
 
@@ -149,7 +151,7 @@ function fromToken(token, from) {
     case 'list':
       return h(
         token.ordered ? 'ol' : 'ul',
-        { start: token.start || null },
+        { start: token.start || null, dir: 'auto' },
         token.items.map((item) => markdownItem(item, from)),
       );
     case 'table':

@@ -138,11 +138,12 @@ function draw() {
   } finally {
     isRedrawing = false;
   }
-  // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys.
+  // What had the focus may have moved to another lane. When it is gone, the open panel takes the keys, else the view.
   if (document.activeElement === document.body && focused !== document.body) {
     const heir = heirOf(focused);
+    const place = document.querySelector('.panel:not([inert])') ?? document.querySelector('main');
     if (heir) giveFocus(heir, focused);
-    else document.querySelector('.panel:not([inert])')?.focus({ preventScroll: true });
+    else place?.focus({ preventScroll: true });
   }
   for (const hook of afterDrawing.splice(0)) hook();
 }

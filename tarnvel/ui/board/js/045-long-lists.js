@@ -92,3 +92,17 @@ function longList(name, items, rowHeight, drawRow) {
     ),
   ];
 }
+
+/** For an element that scrolls: whoever comes back to its view finds it where she left it. */
+function keepsPlace(name) {
+  const place = keep(`place ${name}`, () => ({ left: 0, top: 0 }));
+  return {
+    mounted(element) {
+      element.scrollTo(place);
+      // Not `onscroll`, after which the page would be drawn again.
+      element.addEventListener('scroll', () =>
+        Object.assign(place, { left: element.scrollLeft, top: element.scrollTop }),
+      );
+    },
+  };
+}

@@ -123,11 +123,12 @@ function overtakenNote(told, words, ...ways) {
 function refusalOf(form, name) {
   if (!form.refusal || (name ? form.refusal.reply.field !== name : form.claimed)) return null;
   if (name) form.claimed = true;
+  const { message } = form.refusal;
   return h(
     'p.refusal',
     { role: 'alert', id: name && `${form.id}-${name}-refusal` },
     icon('warning'),
-    capital(form.refusal.message),
+    message === PROGRAM_STOPPED && !serverLost ? PROGRAM_BACK : capital(message),
   );
 }
 
@@ -142,9 +143,10 @@ async function blaming(name, work, concerns = ({ status }) => status >= 400 && s
 }
 
 /** What a browser would say in a bubble of its own. */
-function complaintAbout({ validity, type, min, max }) {
+function complaintAbout({ validity, type, min, max, title }) {
   if (validity.valueMissing) return type === 'radio' ? 'Choose one of these.' : 'Fill this in first.';
   if (validity.badInput) return type === 'date' ? 'This is not a whole date.' : 'This is not a number.';
+  if (validity.patternMismatch) return title;
   if (validity.rangeUnderflow) return `At least ${min}.`;
   return validity.rangeOverflow ? `At most ${max}.` : 'This does not fit here.';
 }

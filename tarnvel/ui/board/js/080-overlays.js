@@ -161,38 +161,69 @@ const opensMenu = (entries) => ({
 const moreButton = (label, entries, props) =>
   iconButton(null, label, null, { 'data-dots': true, ...opensMenu(entries), ...props });
 
+/**
+ * A choice that is saved at once. Unlike a select it gives the focus back, so that the page's keys do not change it
+ * again. `options` are texts, or [value, label].
+ */
+function choiceButton(current, options, choose, { label, ...props }) {
+  const pairs = options.map((option) => (Array.isArray(option) ? option : [option, option]));
+  const [, shown] = pairs.find(([value]) => value === current) ?? [current, current];
+  const entry = ([value, text]) => ({
+    label: text,
+    checked: value === current,
+    run: () => value !== current && choose(value),
+  });
+  return button(shown ? h('span', shown) : h('span.faint', '—'), null, {
+    kind: 'quiet',
+    'aria-label': `${label}: ${shown || 'none'}`,
+    ...props,
+    ...opensMenu(() => pairs.map(entry)),
+  });
+}
+
 const TOAST_MS = { danger: 12_000, offer: 10_000, usual: 5000 };
-/** The last one is seen. A fault below it comes back when that has gone. */
+/** One of each kind at most: a way back, a fault, news. The last one is seen, and those below it come back when it has gone. */
 let toasts = [];
 let toastTimer = 0;
 
+/** Whether it lets the person undo what she has just done: Z does that, and what arrives meanwhile waits. */
+const offersReturn = (entry) => entry?.action?.label === 'Take back';
+const kindOfToast = (entry) => (offersReturn(entry) ? 'return' : entry.tone === 'danger' ? 'fault' : 'news');
+
 function changeToasts(changed) {
+  const entry = changed.at(-1);
+  const isShown = entry === toasts.at(-1);
   toasts = changed;
+  redraw();
+  if (isShown) return;
   clearTimeout(toastTimer);
-  const entry = toasts.at(-1);
   if (entry)
     toastTimer = setTimeout(
       entry.dismiss,
       TOAST_MS[entry.tone] ?? TOAST_MS[entry.action ? 'offer' : 'usual'],
     );
-  redraw();
 }
 
-/** Options: `tone`, and an `action` { label, run }. */
-function toast(text, { tone = 'success', action } = {}) {
+/**
+ * Options: `tone`, an `action` { label, run }, and `arrived` for what nobody has done just now: it waits until an offer
+ * to take something back has gone.
+ */
+function toast(text, { tone = 'success', action, arrived } = {}) {
   const entry = { text: capital(text), tone, action };
   entry.dismiss = () => changeToasts(toasts.filter((other) => other !== entry));
-  const isFault = tone === 'danger';
-  changeToasts([...toasts.filter((other) => (other.tone === 'danger') !== isFault), entry]);
+  const others = toasts.filter((other) => kindOfToast(other) !== kindOfToast(entry));
+  const waits = arrived && others.some(offersReturn);
+  changeToasts(waits ? [entry, ...others] : [...others, entry]);
 }
 
 /** Takes the offer of the toast that stands. */
 function takeToastAction() {
   const entry = toasts.at(-1);
-  if (!entry?.action) return null;
   entry.dismiss();
   return entry.action.run();
 }
+
+const takeLastBack = () => (offersReturn(toasts.at(-1)) ? takeToastAction() : null);
 
 /** The page gives it a place that is always free, so that it never comes between a person and a click. */
 function toastList() {
@@ -212,7 +243,10 @@ function toastList() {
         { key: keyOfRow(entry), 'data-tone': entry.tone, 'data-whole': entry.whole },
         icon(NOTE_ICONS[entry.tone] ?? 'info'),
         h('span', { title: entry.text, onclick: read }, entry.text),
-        entry.action && button([entry.action.label, keyCap('Z')], takeToastAction, { kind: 'quiet' }),
+        entry.action &&
+          button([entry.action.label, offersReturn(entry) && keyCap('Z')], takeToastAction, {
+            kind: 'quiet',
+          }),
         entry.tone === 'danger' && iconButton('close', 'Dismiss', entry.dismiss),
       ),
   );

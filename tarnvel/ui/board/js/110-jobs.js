@@ -139,6 +139,7 @@ function noticeEndedJobs() {
     toast(`${jobTitle(job)}: ${failed ? 'it failed' : 'done'}`, {
       tone: failed ? 'danger' : 'success',
       action: outcomeAction(job),
+      arrived: true,
     });
   }
 }
@@ -146,9 +147,16 @@ function noticeEndedJobs() {
 /** Id → how the job was started, for another try with the same words. */
 const begunJobs = new Map();
 
+/** What is not begun at all without an agent. The server says so to developers. */
+const NEEDS_AGENT = /^breakdown$|\/write$/;
+
 /** Starts a job with the person's choice of agent. Unless `quiet`, a toast says when there is none to do it. */
 async function startJob(path, body, { quiet } = {}) {
-  const reply = await post(path, { ...chosenAgent(), ...body });
+  const reply = await post(path, { ...chosenAgent(), ...body }).catch((error) => {
+    if (error.status === 409 && NEEDS_AGENT.test(path) && !firstAgent()?.length)
+      error.message = 'This needs an agent, and there is none on this computer yet.';
+    throw error;
+  });
   begunJobs.set(reply.job, [path, body]);
   if (FALLBACKS[reply.mode] && !quiet) toast(FALLBACKS[reply.mode], { tone: 'accent' });
   return reply;

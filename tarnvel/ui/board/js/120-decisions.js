@@ -247,20 +247,37 @@ function handToAgentDialog(card) {
   });
 }
 
+/** What somebody wrote on the dashboard site about a card that is no longer in review: it can still be copied. */
+function unusedWordsDialog(title, words) {
+  openDialog({
+    title,
+    text: 'What was written on the dashboards is not sent. Copy what you still need.',
+    fields: () => h('div.commands', h('pre.theirs', { tabindex: 0 }, words), copyButton(words, 'the words')),
+  });
+}
+
 /**
  * A link of the dashboard site fills in what was said there. Nothing is sent before the person decides, not even by
  * the next key: it is typed into the words.
  */
 function openLinkedDecision() {
-  const { card: key, do: decision, by, note: words } = address;
+  const { card: key, do: decision, by = '', note: words = '' } = address;
   if (!decision) return;
   go({ do: '', by: '', note: '' }, { replace: true });
   const card = cardOf(key);
-  if (!card || !['accept', 'revise'].includes(decision)) return;
-  if (card.bucket !== 'totest') {
-    toast(`${card.key} is not in review any more: it is ${card.statusName}.`, { tone: 'accent' });
+  if (card?.bucket !== 'totest') {
+    const title = card
+      ? `${card.key} is not in review any more: it is ${card.statusName}`
+      : `There is no card ${key}`;
+    if (words.trim()) unusedWordsDialog(title, words);
+    else toast(title, { tone: 'accent' });
     return;
   }
-  Object.assign(verdictOf(card).values, { note: words ?? '', by: by ?? '' });
+  const { values } = verdictOf(card);
+  // She may have begun to write here, too.
+  Object.assign(values, {
+    note: unique([values.note.trim(), words.trim()]).filter(Boolean).join('\n\n'),
+    by,
+  });
   openReviewAt(card, 'verdict');
 }

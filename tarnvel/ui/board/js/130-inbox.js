@@ -93,24 +93,33 @@ function stepWaiting(step) {
 
 const workThrough = () => waitingItems()[0]?.run();
 
-/** Where the pointer is, "inbox" or "board": there, nothing may move away from it before it clicks. */
+/** Where the pointer last moved, "inbox" or "board": there, nothing may move away from it before it clicks. */
 let pointed = '';
+let lastMoved = -Infinity;
+/** A hand that rests on the mouse holds nothing up. */
+const HOLD_MS = 4000;
 addEventListener('pointermove', ({ target }) => {
   const view = target.closest?.('.view');
   pointed = view ? (target.closest('.inbox') ? 'inbox' : 'board') : '';
+  lastMoved = performance.now();
 });
-addEventListener('keydown', () => (pointed = ''), { capture: true });
-document.addEventListener('mouseleave', () => (pointed = ''));
+const stopPointing = () => (pointed = '');
+addEventListener('keydown', stopPointing, { capture: true });
+document.addEventListener('mouseleave', stopPointing);
 
 const INBOX_ROWS = 3;
 
 /**
- * The rows as they stand. Under the pointer, and while one writes, all keep their places: what is new comes last, or
- * when she has left.
+ * The rows as they stand. Under a moving pointer, and while one writes, all keep their places: what is new comes last,
+ * or a moment later.
  */
 function steadyRows(items) {
   const inbox = keep('inbox', () => ({ rows: [], all: false, count: 0 }));
-  const isHeld = document.getElementById('inbox') && (pointed || isTextField(document.activeElement));
+  const isMoving = (since) => performance.now() - since < HOLD_MS;
+  const isHeld =
+    inbox.rows.length > 0 &&
+    document.getElementById('inbox') &&
+    ((pointed && isMoving(lastMoved)) || (isTextField(document.activeElement) && isMoving(lastTyped)));
   if (!isHeld) return Object.assign(inbox, { rows: items, count: Math.min(INBOX_ROWS, items.length) });
   const current = new Map(items.map((item) => [item.id, item]));
   const known = new Set(inbox.rows.map(({ id }) => id));

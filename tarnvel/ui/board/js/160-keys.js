@@ -26,7 +26,7 @@ const KEYS = [
   ['M', 'Move the card to another status', openMoveMenu],
   ['A', 'Accept the card in review', () => openReview() && isSeen() && accept(openReview())],
   ['R', 'Send it back, or say what has to change', () => openReview() && sendBack(openReview())],
-  ['Z', 'Do what the message on top offers, such as “Take back”', () => takeToastAction()],
+  ['Z', 'Take back what you have just done', () => takeLastBack()],
   ['?', 'Show these keys', () => showKeys()],
 ];
 /** Those that work by themselves, for the list. */

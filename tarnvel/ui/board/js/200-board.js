@@ -291,7 +291,8 @@ function lane(status, cards) {
         ? badge(`${count} of at most ${status.wip}`, 'warning')
         : h('span.faint', status.wip ? `${count} of ${status.wip}` : count),
     ),
-    !folded && h('div.cards', longList(`lane ${status.name}`, cards, 96, cardTile)),
+    !folded &&
+      h('div.cards', keepsPlace(`lane ${status.name}`), longList(`lane ${status.name}`, cards, 96, cardTile)),
   );
 }
 
@@ -358,6 +359,7 @@ function boardView() {
   const lanes = () =>
     h(
       'div.lanes',
+      keepsPlace('lanes'),
       hub.statuses.map((status) => lane(status, cardsByLane().get(status) ?? [])),
     );
   const isList = chosenTab('layout', LAYOUTS) === 'list';

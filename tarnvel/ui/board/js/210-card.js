@@ -35,6 +35,7 @@ const LOG_KINDS = {
   sentBack: ['revise', 'Sent back'],
   handedOver: ['totest', 'Handed over'],
   started: ['inprog', 'Started'],
+  reopened: ['warning', 'An agent had closed it: reopened'],
 };
 
 /** What happened, in a few words; what was said with it stands apart. */
@@ -42,7 +43,9 @@ function logLead(card, { kind, status, fields = [] }) {
   if (kind === 'moved' && status) return `Moved to ${status}`;
   const nameOf = (name) => {
     const [, proof] = name.match(/^evidence\.(.*)/) ?? [];
-    const described = card.evidenceManifest?.find(({ id }) => id === proof);
+    const described = (proof ? card.evidenceManifest : card.fieldsManifest)?.find(
+      ({ id }) => id === (proof ?? name),
+    );
     return described?.label ?? FIELD_LABELS[name] ?? capital(proof ?? name);
   };
   const changes = fields.map(([name, value]) => `${nameOf(name)}${value ? `: ${value}` : ' cleared'}`);
@@ -66,9 +69,19 @@ function cardLog(card) {
   return h('ol.log', card.log.map(entry));
 }
 
+/** The file holds both versions, and their words stand where others belong. */
+const unfinishedMerge = ({ unchosen, path }) =>
+  unchosen &&
+  note(
+    'danger',
+    h('strong', `${capital(unchosen)}.`),
+    h('p', `Until somebody chooses in ${path}, nothing can be changed here.`),
+  );
+
 /** Why the card came back, for whoever takes it next. */
 function whySentBack(card) {
-  const last = card.bucket === 'revise' && card.log?.find(({ kind }) => kind === 'sentBack');
+  const last =
+    card.bucket === 'revise' && !card.unchosen && card.log?.find(({ kind }) => kind === 'sentBack');
   return (
     last &&
     last.words &&
@@ -270,12 +283,14 @@ function attachedFile(card, { name, rel, size, image, clean }) {
   );
 }
 
+/** Gives the files as they are stored. */
 async function attachFiles(card, files) {
   const encoded = await encodedFiles(files);
-  await (card.node
+  const reply = await (card.node
     ? post('hierarchy', { action: 'files', key: card.key, files: encoded })
     : post(route`card/${card.key}/files`, { files: encoded }));
   toast(`${counted(files.length, 'file')} attached to ${card.key}`);
+  return reply.files;
 }
 
 function attachButton(card, options) {
@@ -316,6 +331,11 @@ function verdictFooter(card) {
   };
   const refusal = refusalOf(form, 'note');
   const { images } = form.values;
+  const leaveOut = (image) => {
+    removeFrom(images, image);
+    const [, name] = image.match(/^!\[(.*)\]/);
+    return post(route`card/${card.key}/files`, { remove: name });
+  };
   const paste = async (pasted) => {
     images.push(...(await storedImages(card, pasted)));
     form.refusal = null;
@@ -331,7 +351,7 @@ function verdictFooter(card) {
             'span.chip',
             { key: image },
             markdownLine(image, card.path),
-            iconButton('close', 'Leave this image out', () => removeFrom(images, image)),
+            iconButton('close', 'Leave this image out', () => leaveOut(image)),
           ),
         ),
       ),
@@ -468,6 +488,7 @@ function cardContent(card) {
       h('div.heading', cardHeading(card)),
       h(
         'div.text',
+        unfinishedMerge(card),
         whySentBack(card),
         scopeChanged(card) && scopeChange(card),
         askedFor(card),

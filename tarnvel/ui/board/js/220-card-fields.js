@@ -20,11 +20,12 @@ const FIELD_LABELS = {
 /**
  * A control for the value `current` that the server holds under `name` in `group` ("set" or "evidence"), and
  * its refusal. Only what is being typed stands in the form, so a change of the file shows unless one is typing.
- * The field `twin` gets the same value.
+ * The field `twin` gets the same value; `label` names a choice.
  */
-function savingControl(card, name, current, { group = 'set', twin = name, ...options } = {}) {
+function savingControl(card, name, current, { group = 'set', twin = name, label, ...options } = {}) {
   const form = keptForm(`${group} ${card.key} ${name}`);
   const held = Array.isArray(current) ? current.join(', ') : String(current ?? '');
+  const shown = form.values.text ?? held;
   const revert = () => Object.assign(form, { values: {}, refusal: null });
   const send = async () => {
     const typed = form.values.text;
@@ -39,11 +40,14 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
       });
     }
   };
-  const save = (event) => {
-    if (event && !event.target.validity.valid) {
-      // Half a date or number reads as nothing, which would clear the field.
-      if (event.target.validity.badInput) revert();
-      form.refusal = new Refusal(complaintAbout(event.target));
+  const save = ({ target }) => {
+    const isEmptied = options.required && !target.value.trim();
+    // Half a date or number reads as nothing, which would clear the field.
+    if (isEmptied || target.validity.badInput) revert();
+    if (isEmptied ? held : !target.validity.valid) {
+      form.refusal = new Refusal(
+        isEmptied ? 'It cannot be empty, and stays as it was.' : complaintAbout(target),
+      );
       return null;
     }
     return (form.values.text ?? held) === held && !form.busy ? revert() : inTurn(card.key, send);
@@ -57,18 +61,23 @@ function savingControl(card, name, current, { group = 'set', twin = name, ...opt
     event.preventDefault();
     return save(event);
   };
-  const input = control({ text: form.values.text ?? held }, 'text', {
-    id: `${group}-${name}`,
-    'aria-invalid': form.refusal ? true : null,
-    'data-empty': options.type === 'date' && !held && !form.refusal,
-    placeholder: group === 'set' ? '—' : null,
-    changed(text) {
-      form.values.text = text;
-      return options.options && save();
-    },
-    ...(options.options ? {} : { onblur: save, onkeydown }),
-    ...options,
-  });
+  const id = `${group}-${name}`;
+  const choose = (text) => {
+    form.values.text = text;
+    return inTurn(card.key, send);
+  };
+  const input = options.options
+    ? choiceButton(shown, options.options, choose, { id, label, disabled: options.disabled })
+    : control({ text: shown }, 'text', {
+        id,
+        'aria-invalid': form.refusal ? true : null,
+        'data-empty': options.type === 'date' && !held && !form.refusal,
+        placeholder: group === 'set' ? '—' : null,
+        changed: (text) => (form.values.text = text),
+        onblur: save,
+        onkeydown,
+        ...options,
+      });
   return [input, refusalOf(form)];
 }
 
@@ -82,7 +91,7 @@ function cardHeading(card) {
   // A summary that only repeats the title is not shown, and goes on repeating it.
   const twin = card.summary === card.task ? 'summary' : undefined;
   return [
-    h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title', twin })),
+    h('h2', savingControl(card, 'task', card.task, { rows: 1, 'aria-label': 'Title', required: true, twin })),
     (showsAllFields() || (card.summary && !twin) || isBeingTyped(card, 'summary')) &&
       savingControl(card, 'summary', twin ? '' : card.summary, {
         rows: 1,
@@ -175,7 +184,7 @@ function cardFields(card) {
     property(
       label,
       `set-${name}`,
-      savingControl(card, name, current, options),
+      savingControl(card, name, current, { label, ...options }),
       // A browser writes dates in a way of its own, unless they are being typed.
       options.type === 'date' && h('span.as-text', dayText(current, hub.today) || '—'),
     );
@@ -268,7 +277,11 @@ function cardEvidence(card) {
     const missing = card.evidenceMissing.includes(id) && wanted.includes(id);
     const files = type === 'file' && {
       suggestions: card.files.map((file) => file.rel),
-      placeholder: 'A file attached below, or where it lies',
+      placeholder: 'A file attached to the card, or where it lies',
+    };
+    const attach = async (chosen) => {
+      const [{ rel }] = await attachFiles(card, chosen);
+      return changeCard(card.key, { evidence: { [id]: rel } });
     };
     return h(
       'div.field',
@@ -276,10 +289,12 @@ function cardEvidence(card) {
       h('label', { for: `evidence-${id}` }, label, required && h('span.faint', ' · needed for review')),
       savingControl(card, id, card.evidence[id], {
         group: 'evidence',
+        label,
         ...packControl(described),
         ...files,
         ...(missing && { 'aria-invalid': true }),
       }),
+      type === 'file' && fileButton('Attach it', attach, { kind: 'quiet' }),
       missing &&
         h(
           'p.refusal',

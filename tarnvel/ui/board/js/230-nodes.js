@@ -320,16 +320,16 @@ function nodeProperties(node) {
   const form = keptForm(`override ${node.key}`);
   const overrides = served('hierarchy', { every: Infinity }).data?.overrides ?? [];
   const override = overrides.find((name) => sameName(name, node.status)) ?? '';
+  const park = (status) =>
+    form.send(() => changeHierarchy('override', { key: node.key, status: status || null }));
   return [
     group && property('Phase', null, h('span.plain', phaseBadge(group.phase))),
     property(
       'State',
       'set-state',
-      control({ override }, 'override', {
+      choiceButton(override, [['', 'Follows its cards'], ...overrides], park, {
         id: 'set-state',
-        options: [['', 'Follows its cards'], ...overrides],
-        changed: (status) =>
-          form.send(() => changeHierarchy('override', { key: node.key, status: status || null })),
+        label: 'State',
       }),
       refusalOf(form),
     ),

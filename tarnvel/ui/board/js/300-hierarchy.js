@@ -192,4 +192,5 @@ function outlineMenu() {
   ]);
 }
 
-const outline = () => h('div.outline.scroller', longList('outline', outlineRows(), 37, outlineRow));
+const outline = () =>
+  h('div.outline.scroller', keepsPlace('outline'), longList('outline', outlineRows(), 37, outlineRow));

@@ -48,6 +48,18 @@ function chatEvent({ kind, text, author, tool }) {
   }
 }
 
+/** Event → how it was drawn last. A long talk is not drawn anew for each letter that one types. */
+const drawnEvents = new WeakMap();
+
+function chatLine(event) {
+  const last = drawnEvents.get(event);
+  // The links to cards show what these are now.
+  if (last?.hub === hub) return last.shape;
+  const shape = chatEvent(event);
+  drawnEvents.set(event, { hub, shape });
+  return shape;
+}
+
 /** Follows new lines, unless the person has scrolled up to read. */
 function followsEnd(name) {
   const view = keep(`end of ${name}`, () => ({ atEnd: true }));
@@ -101,7 +113,7 @@ function chatDrawer() {
       'div.talk.scroller',
       { role: 'log', tabindex: 0, 'aria-label': 'Conversation', ...followsEnd('chat') },
       chat?.events.length
-        ? chat.events.map(chatEvent)
+        ? chat.events.map(chatLine)
         : emptyState(
             'chat',
             'Ask anything about this project',

@@ -54,16 +54,34 @@ function ingestDialog({ conventions }) {
   });
 }
 
+/** The hub's copy of a document that came by its path, under that name. It lies apart from the uploaded files. */
+async function copyNamed(name) {
+  const { sources } = JSON.parse(await request('knowledge'));
+  const rel = `${STORED_FILES}sources/${name}`;
+  return sources.some((source) => source.rel === rel && source.exists) ? rel : undefined;
+}
+
 function addSourceDialog() {
+  const exists = (form) => form.refusal?.status === 409;
+  let asked = '';
   openDialog({
     title: 'Add a file or a folder of this machine',
-    values: { path: '', kind: 'docs', note: '' },
+    values: { path: '', kind: 'docs', note: '', both: false },
     fields: (form) => [
       field(form, 'path', 'Its full path', { required: true }),
+      exists(form) && field(form, 'both', 'It is another one: keep both', { type: 'checkbox' }),
       fieldRow(field(form, 'kind', 'Kind', { suggestions: SOURCE_KINDS }), field(form, 'note', 'What it is')),
     ],
-    submit: 'Add',
-    work: (add) => post('knowledge/sources', { add }),
+    submit: (form) => (exists(form) && !form.values.both ? 'Replace it' : 'Add'),
+    async work({ both, ...add }) {
+      const name = baseName(add.path.trim());
+      const replaces = both ? undefined : await copyNamed(name);
+      if (replaces && asked !== add.path) {
+        asked = add.path;
+        throw new Refusal(`There is a file ${name} already.`, { field: 'path' }, 409);
+      }
+      return post('knowledge/sources', { add: { ...add, replaces } });
+    },
   });
 }
 

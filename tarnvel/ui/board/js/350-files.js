@@ -102,19 +102,18 @@ function uploadDialog(files, { dir = '', uploaded }) {
       // What is stored leaves the list, so that a second try goes on where the first was refused.
       for (; files.length; files.shift()) {
         const place = `${values.dir}/${files[0].name}`;
+        const overwrite = asked === place;
         try {
-          const { rel, warning } = await post('files', {
-            ...values,
-            ...(await encodedFile(files[0])),
-            overwrite: asked === place,
-          });
+          const replaces = values.lane || values.dir.trim() ? undefined : await copyNamed(files[0].name);
+          if (replaces && !overwrite) throw new Refusal('', {}, 409);
+          const file = await encodedFile(files[0]);
+          const { rel, warning } = await post('files', { ...values, ...file, overwrite, replaces });
           uploaded?.(rel);
           if (warning) toast(`“${files[0].name}” is rather large for a hub.`, { tone: 'warning' });
         } catch (error) {
           asked = error.status === 409 ? place : null;
-          error.message = asked
-            ? `There is a file ${files[0].name} already.`
-            : `“${files[0].name}” was not stored: ${error.message}`;
+          if (asked) error.message = `There is a file ${files[0].name} already.`;
+          else if (error.status) error.message = `“${files[0].name}” was not stored: ${error.message}`;
           throw error;
         }
       }

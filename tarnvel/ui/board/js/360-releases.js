@@ -16,10 +16,8 @@ const allReleasesLink = () => h('a.return', { href: linkTo({ release: '' }) }, i
 function releaseRows(rows, edit) {
   const choice = (row, what, value, label, options) =>
     edit?.decide
-      ? control({ value }, 'value', {
-          'aria-label': `${label} of ${row.key}`,
-          options,
-          changed: (chosen) => edit.decide(what, row, chosen),
+      ? choiceButton(value, options, (chosen) => edit.decide(what, row, chosen), {
+          label: `${label} of ${row.key}`,
         })
       : h('span.choice.faint', options.find(([known]) => known === value)?.[1] ?? value);
   const line = (row) =>

@@ -35,6 +35,12 @@ const LANGUAGES = [
   ['zh', '中文'],
 ];
 
+const PROJECT_CODE = {
+  pattern: '\\s*[A-Za-z][A-Za-z0-9\\-]*\\s*',
+  maxlength: 12,
+  title: 'A project code has letters from A to Z, digits and hyphens, a letter first.',
+};
+
 function newSectionDialog() {
   askFor({
     title: 'New section',
@@ -121,6 +127,7 @@ function projectTab() {
       { title: hub.project.name },
       fieldRow(
         settingLine('projectcode', 'code', 'Project code', hub.project.code, {
+          ...PROJECT_CODE,
           hint: 'The keys of new cards begin with it.',
         }),
         settingLine('deadline', 'deadline', 'Deadline', hub.deadline, {
@@ -145,7 +152,7 @@ function projectTab() {
   ];
 }
 
-/** A list of names that cards use: the task types, or the labels. */
+/** A list of names that cards use: the task types, or the labels. The `fixed` one cannot be removed. */
 function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unlisted }, remove }) {
   const form = keptForm(path, { name: '' });
   const uses = (name) =>
@@ -168,12 +175,11 @@ function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unl
   const listed = (name) =>
     row(
       name,
+      name === fixed && badge('Default'),
+      iconButton('edit', `Rename ${name}`, () => rename(name)),
       name === fixed
-        ? h('span.fixed', badge('Default'))
-        : [
-            iconButton('edit', `Rename ${name}`, () => rename(name)),
-            iconButton('trash', `Remove ${name}`, () => remove(name, uses(name))),
-          ],
+        ? h('span.no-button')
+        : iconButton('trash', `Remove ${name}`, () => remove(name, uses(name))),
     );
   const stray = (name) =>
     row(

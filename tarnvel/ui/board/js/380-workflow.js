@@ -22,6 +22,33 @@ function workflowRows({ statuses, transitions }) {
   return rows;
 }
 
+/** The stages without which the board could not start, finish or send back a card. */
+const NEEDED_STAGES = ['todo', 'done', 'revise'];
+
+/** Refuses what the server would refuse, in the words of this view. */
+function checkWorkflow({ statuses }) {
+  const missing = NEEDED_STAGES.find((needed) => !statuses.some(({ stage }) => stage === needed));
+  if (missing) throw new Refusal(`One status has to mean “${STAGE_NAMES[missing]}”.`);
+  const known = new Set();
+  for (const word of statuses.flatMap(({ name, aliases }) => [name, ...aliases])) {
+    if (known.has(word.trim().toLowerCase()))
+      throw new Refusal(`“${word.trim()}” can be the name, or another name, of one status only.`);
+    known.add(word.trim().toLowerCase());
+  }
+}
+
+async function sendWorkflow(action, model) {
+  checkWorkflow(model);
+  try {
+    await post('workflow', { action, model });
+  } catch (error) {
+    const names = Object.keys(error.reply?.inUse ?? {});
+    if (names.length)
+      error.message = `There are cards in ${names.join(', ')}. Move them first, or let another status have that name among its other names.`;
+    throw error;
+  }
+}
+
 function workflowOfRows(rows) {
   const status = ({ name, savedAs, stage, progress, aliases, wip }) => {
     // Cards carry the old name of a renamed status, and their logs tell when they had it.
@@ -32,9 +59,12 @@ function workflowOfRows(rows) {
     return { name, stage, progress: Number(progress), aliases: words, wip: wip ? Number(wip) : undefined };
   };
   const rule = (row) => [row.name, rows.filter((other) => row.next.has(other)).map((other) => other.name)];
+  // Where another status takes a name over, the cards that carry it go with theirs.
+  const renamed = rows.filter(({ name, savedAs }) => savedAs && !sameName(name, savedAs));
   return {
     statuses: rows.map(status),
     transitions: Object.fromEntries(rows.filter((row) => row.next).map(rule)),
+    renamed: Object.fromEntries(renamed.map(({ name, savedAs }) => [savedAs, name])),
   };
 }
 
@@ -149,12 +179,12 @@ function workflowTab(model) {
   const edited = workflowOfRows(rows);
   const reset = () => forget('form workflow');
   const save = async () => {
-    await post('workflow', { action: 'save', model: edited });
+    await sendWorkflow('save', edited);
     reset();
     toast('The workflow is saved');
   };
   const check = async () => {
-    await post('workflow', { action: 'preview', model: edited });
+    await sendWorkflow('preview', edited);
     toast('This workflow can be saved');
     return false;
   };

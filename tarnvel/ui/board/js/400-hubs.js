@@ -85,12 +85,16 @@ function codeOf(name) {
 
 function projectStep(form) {
   const { values } = form;
+  // What was opened stays open, and whoever has to fill something in there finds it open.
+  const fold = keep('wizard', newWizard);
+  fold.open ||= ['id', 'description', 'sections'].includes(form.refusal?.reply.field);
   // What is proposed follows the name until the person gives it one of their own.
   const followName = (name) => {
     const proposed = { id: slugOf(name).slice(0, 40), code: codeOf(name) };
     for (const [key, value] of Object.entries(proposed))
       if (values[key] === values.proposed[key]) values[key] = value;
     values.proposed = proposed;
+    fold.open ||= Boolean(name.trim()) && !proposed.id;
   };
   return [
     field(form, 'name', 'Name of the project', { required: true, changed: followName }),
@@ -101,6 +105,7 @@ function projectStep(form) {
     }),
     fieldRow(
       field(form, 'code', 'Project code', {
+        ...PROJECT_CODE,
         placeholder: 'SHOP',
         hint: `Cards are called ${values.code || 'SHOP'}-1, ${values.code || 'SHOP'}-2, …`,
       }),
@@ -115,7 +120,7 @@ function projectStep(form) {
     }),
     h(
       'details.more',
-      { open: ['id', 'description', 'sections'].includes(form.refusal?.reply.field) || null },
+      { open: fold.open, ontoggle: ({ target }) => (fold.open = target.open) },
       h('summary', 'Short name, description, sections'),
       h(
         'div.stack',
@@ -312,7 +317,7 @@ function wizardResult(made) {
   ];
 }
 
-const newWizard = () => ({ step: 0, made: null });
+const newWizard = () => ({ step: 0, open: false, made: null });
 
 function wizard(base, missions) {
   const form = keptForm('wizard', {
@@ -378,7 +383,7 @@ function wizard(base, missions) {
         h('li', { 'aria-current': i === progress.step && 'step', 'data-done': i < progress.step }, name),
       ),
     ),
-    h('h2', { id: 'wizard-title', tabindex: -1 }, title),
+    h('h2', { id: 'wizard-title', tabindex: -1, mounted: (heading) => heading.focus() }, title),
     h('div.stack', { key: progress.step }, view(form, missions)),
     refusalOf(form),
     h(
@@ -401,6 +406,10 @@ function hubsPage() {
       h('a.brand', { href: '/' }, h('img', { src: '/assets/icons/mark.svg', alt: '' }), h('h1', 'Dovrask')),
     ),
     lostServerLine(),
-    h('main.view', sheet(loaded(served('/api/hubs'), address.view === 'new' ? newHub : hubList))),
+    h(
+      'main.view',
+      { tabindex: -1 },
+      sheet(loaded(served('/api/hubs'), address.view === 'new' ? newHub : hubList)),
+    ),
   );
 }

@@ -218,7 +218,7 @@ function hubPage() {
         'div.below',
         h(
           'div.work',
-          h('main.view', { key: current.name }, current.view()),
+          h('main.view', { key: current.name, tabindex: -1 }, current.view()),
           address.card && cardPanel(),
           address.ask && questionPanel(),
         ),
@@ -236,7 +236,9 @@ function page() {
 addEventListener('keydown', onKey, { capture: true });
 addEventListener('keydown', leaveField);
 addEventListener('hashchange', () => {
+  const closed = document.activeElement.closest('.panel') && cardOf(address.card);
   address = readAddress();
+  if (closed && !address.card) focusOn(`card-${closed.key}`);
   redraw();
 });
 addEventListener('resize', redraw);

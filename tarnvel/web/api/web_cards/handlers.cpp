@@ -48,7 +48,8 @@ void CardsAPI::_integration(const fs::path& hub) {
   std::string prompt = doctor::diagnose(cfg).next_prompt;
   if (prompt.empty()) prompt = "Run /progress-" + cfg.project_id + " and continue from the briefing.";
   List found;
-  for (const ides::IdeOffer& ide : ides::ides_offer()) {
+  // One may have been installed since the server was started.
+  for (const ides::IdeOffer& ide : ides::ides_offer(ides::probe_ides(/*force=*/true))) {
     if (ide.found) found.push_back(Map{{"id", ide.id}, {"label", ide.label}});
   }
   _json(Map{{"workdir", jobs::workdir(hub).string()},

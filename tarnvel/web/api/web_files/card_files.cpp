@@ -1,11 +1,14 @@
 #include <mutex>
 
+#include "tarnvel/base/files.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/guide.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/nodes.h"
 #include "tarnvel/core/release.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/request.h"
+#include "tarnvel/core/upload_name.h"
 #include "tarnvel/web/api/web_files.h"
 #include "tarnvel/web/jobs.h"
 
@@ -24,6 +27,21 @@ void check_inline_image(const std::string& name) {
                        "files");
 }
 
+/// Deletes a card's file, unless a text of the card leads to it. Whether it did.
+bool remove_card_file(const config::Config& cfg, const cards::CardRecord& card, const Value& given,
+                      const std::string& actor) {
+  const std::optional<std::string> name = files::_safe_upload_name(given);
+  const std::optional<fs::path> folder = cfg.files_of(card.key);
+  if (!name || !folder || !is_file(*folder / *name) || !repository::stays_inside(cfg.root, *folder))
+    return false;
+  const std::string rel = shown_path(*folder / *name, cfg.root);
+  const std::string href = request::attachment_link(rel, nodes::node_rel_dir(cfg, card.path)).second;
+  if (read_text(card.path).find("(" + href + ")") != std::string::npos) return false;
+  remove_tree(*folder / *name);
+  nodes::_stamp_log(card.path, "🖼 image removed by " + actor + ": " + *name, cfg.today());
+  return true;
+}
+
 }  // namespace
 
 void FilesAPI::_card_files(const fs::path& hub, const std::string& key, const Map& req) {
@@ -34,7 +52,12 @@ void FilesAPI::_card_files(const fs::path& hub, const std::string& key, const Ma
     const std::optional<cards::CardRecord> card = nodes::find_card(cfg, key).first;
     if (!card) return _refuse(404, "unknown card " + key);
     merges::require_chosen(card->path);
-    out = store_card_files(cfg, *card, req, server::actor_of(req), cfg.today());
+    if (req.has("remove")) {
+      out = Map{{"ok", true},
+                {"removed", remove_card_file(cfg, *card, req.get("remove"), server::actor_of(req))}};
+    } else {
+      out = store_card_files(cfg, *card, req, server::actor_of(req), cfg.today());
+    }
   } catch (const nodes::NodeError& error) {
     return _json(error.payload(), error.status());
   }

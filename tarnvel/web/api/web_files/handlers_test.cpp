@@ -57,6 +57,34 @@ TEST_F(Files, an_upload_becomes_a_source) {
   EXPECT_EQ(hub.read("cards/_files/a.txt").size(), MEGABYTE / 2);
 }
 
+TEST_F(Files, a_newer_version_takes_the_place_of_a_copy_that_came_by_its_path) {
+  const std::string copy = "cards/_files/sources/a.txt";
+  sources::ingest(hub.path(), {hub.around.write("a.txt", "old").string()}, "Prices");
+  EXPECT_EQ(upload({{"replaces", copy}}).payload.get("rel"), copy);
+  EXPECT_EQ(hub.read(copy), "hi");
+  EXPECT_EQ(sources::list_sources(hub.path()).size(), 1u);
+  // It names no copy of that file.
+  for (const std::string other :
+       {"cards/_files/.sources.json", "tarnvel.yml", "cards/_files/sources/../a.txt"})
+    EXPECT_NE(upload({{"replaces", other}, {"overwrite", true}}).payload.get("rel"), other);
+  EXPECT_TRUE(hub.rebuilt());
+}
+
+TEST_F(Files, a_pasted_image_is_deleted_again_unless_the_card_shows_it) {
+  const auto remove = [&](const std::string& name) {
+    return Api::call(&FilesAPI::_card_files, hub.path(), "K-1", Map{{"remove", name}}).payload.get("removed");
+  };
+  hub.add_card("K-1");
+  attach("K-1", {"seen.png", "slip.png"}, true);
+  hub.add_card("K-1", "", "![seen.png](../_files/k-1/seen.png)\n");
+  EXPECT_EQ(remove("seen.png"), false);
+  EXPECT_EQ(remove("../k-1/slip.png"), false);
+  EXPECT_EQ(remove("slip.png"), true);
+  EXPECT_EQ(remove("slip.png"), false);
+  EXPECT_TRUE(is_file(hub.path() / "cards/_files/k-1/seen.png"));
+  EXPECT_TRUE(hub.rebuilt());
+}
+
 TEST_F(Files, a_request_goes_to_the_inbox) {
   EXPECT_EQ(
       shown(upload({{"lane", " request "}, {"note", " Read it "}})),

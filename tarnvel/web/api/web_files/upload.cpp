@@ -50,6 +50,18 @@ bool is_folder_name(const Config& cfg, const std::string& name) {
          (sources::_kind_of(name) == "other" && nodes::find_card(cfg, name).first);
 }
 
+/// The copy of a listed document that the upload is a newer version of; nothing when there is none.
+std::optional<fs::path> replaced_copy(const Config& cfg, const std::string& name, const Value& replaces) {
+  const fs::path copies = cfg.cards / sources::SOURCES_REL;
+  if (!repository::stays_inside(cfg.root, copies)) return std::nullopt;
+  for (const sources::SourceFile& source : sources::list_sources(cfg)) {
+    const fs::path file = cfg.root / source.rel;
+    if (source.rel == replaces.text() && source.exists && file.filename() == name && is_inside(file, copies))
+      return file;
+  }
+  return std::nullopt;
+}
+
 /// False when something has that name already and is to stay.
 bool store(const Config& cfg, const fs::path& file, const std::string& bytes, bool overwrite) {
   const std::lock_guard lock(config::config_lock(cfg.root));
@@ -85,8 +97,10 @@ void FilesAPI::_upload_file(const fs::path& hub, const Map& req) {
     return _refuse(413, "file exceeds files.max_mb cap (" + general(cfg.files_max_mb) + " MB)",
                    {{"field", "content_b64"}});
   }
-  const fs::path file = *folder / *name;
-  if (!store(cfg, file, *bytes, req.get("overwrite").boolean())) {
+  const std::optional<fs::path> replaced =
+      req.has("replaces") ? replaced_copy(cfg, *name, req.get("replaces")) : std::nullopt;
+  const fs::path file = replaced.value_or(*folder / *name);
+  if (!store(cfg, file, *bytes, replaced || req.get("overwrite").boolean())) {
     return _refuse(409, "file already exists — pass overwrite: true to replace it", {{"field", "name"}});
   }
 

@@ -27,7 +27,7 @@ void add_source(server::HandlerHost& host, const fs::path& hub, const Value& add
     const sources::RootRecord root = sources::register_dir_root(hub, path, kind, note);
     answer_with_pending(host, hub, {{"added", path}, {"root", root.id}, {"ingested", 0}});
   } else {
-    const List ingested = sources::ingest(hub, {path}, note);
+    const List ingested = sources::ingest(hub, {path}, note, add.get("replaces").text());
     answer_with_pending(host, hub, {{"added", path}, {"ingested", ingested.size()}});
   }
 }
