@@ -168,7 +168,7 @@ function askedFor(card) {
         iconButton('edit', 'Edit Request', () => openEditor(card, own), { id: editButtonId(own.heading) }),
       h(
         'span.faint',
-        { title: 'No agent can change these words' },
+        { title: 'What an agent changes in these words is put back' },
         icon('lock'),
         isOwn ? 'Kept word for word' : h('a', { href: cardLink(asked.key) }, asked.title),
         asked?.on && ` · ${dayText(asked.on, hub.today)}`,

@@ -11,7 +11,7 @@ function requestFields(form) {
     field(form, 'text', 'Request', {
       rows: 6,
       placeholder: 'What do you need, and why? Paste screenshots right here.',
-      hint: 'Kept word for word. No agent can change it.',
+      hint: 'Kept word for word. What an agent changes in it is put back.',
       ...takesPastedImages(take),
     }),
     h(

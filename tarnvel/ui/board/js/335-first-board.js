@@ -1,7 +1,7 @@
 // The board of a new hub: it carries on from the wizard, with the person's own words.
 
 const FIRST_STEPS = [
-  ['You say what you need', 'In your own words. No agent can change them.'],
+  ['You say what you need', 'In your own words. What an agent changes in them is put back.'],
   ['Agents plan and build it', 'They ask you when something is unclear.'],
   ['You accept it or send it back', 'What waits for you always stands on top here.'],
 ];
