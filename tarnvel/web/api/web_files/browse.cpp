@@ -49,8 +49,8 @@ void add_entries(const Root& root, const std::string& path, List& dirs, List& fi
   if (contains(path, '\0')) throw refused(400, "unreadable path");
   const fs::path folder = root.base / path;
   std::error_code error;
-  fs::status(folder, error);
-  if (error == std::errc::too_many_symbolic_link_levels) throw refused(400, "unreadable path");
+  const bool is_there = fs::exists(fs::status(folder, error));
+  if (!is_there && error == std::errc::too_many_symbolic_link_levels) throw refused(400, "unreadable path");
   if (path.starts_with('/') || (!root.base.empty() && !is_inside(folder, root.base))) {
     throw refused(400, "path escapes the root");
   }
