@@ -327,11 +327,9 @@ TEST_F(AppTest, says_so_where_no_window_can_be_opened) {
   loopback::publish(app_file(), app().port(), app().token());
   const Capture output;
   EXPECT_EQ(run(true, 1) + status_open(), 0);
-  EXPECT_EQ(
-      output.text(),
-      fmt::format("· the runner app is already running (pid {0}) — none ({1})\n"
-                  "⚠ no window could be opened here — {1}\n",
-                  own_pid(), app().url()));
+  EXPECT_EQ(output.text(), fmt::format("· the runner app is already running (pid {0}) — none ({1})\n"
+                                       "⚠ no window could be opened here — {1}\n",
+                                       own_pid(), app().url()));
 }
 
 TEST_F(AppTest, gets_the_first_tray_that_can_be_built) {
