@@ -19,6 +19,7 @@ class SitePrograms : public ::testing::Test {
  protected:
   SitePrograms() {
     scaffold::WizardAnswers answers;
+    answers.id = "move";
     answers.name = "Move & \"go\"";
     answers.hub_name = "hub";
     answers.git_init = false;

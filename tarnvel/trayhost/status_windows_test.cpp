@@ -191,8 +191,9 @@ TEST_F(Windows, replace_a_page_that_cannot_be_brought_forward) {
 TEST_F(Windows, are_opened_once_for_two_who_ask_at_the_same_time) {
   options.tray = [](App& owner) { return std::make_unique<NoFocus>(owner); };
   EXPECT_EQ(windows().open_app(), "shell");
+  EXPECT_EQ(windows().show_window(), "shell") << "the accounts' windows are none for the status";
   EXPECT_EQ(windows().show_window(), "opened");
-  EXPECT_THAT(shell->calls, ElementsAre(start_words()));
+  EXPECT_THAT(shell->calls, ElementsAre(start_words(), start_words() + " --open-status"));
 
   shell->availability = {false, "no-shell"};
   windows().close_shell();
