@@ -20,6 +20,15 @@ void set_field(server::HandlerHost& host, const fs::path& hub, const Map& req, c
   }
 }
 
+/// The section that a person means by `name`, or one that the hub is to get. Only where letters of the name
+/// cannot stand in a folder's does its title tell one from others: "C#" is not "c".
+std::string section_named(const config::Config& cfg, const std::string& name) {
+  const std::string section = slug(name);
+  if (scaffold::same_title(section, name)) return section;
+  const std::string known = scaffold::known_section(cfg, name);
+  return known.empty() ? scaffold::new_section_name(cfg, name) : known;
+}
+
 }  // namespace
 
 void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
@@ -35,12 +44,7 @@ void JobsAPI::_create_section(const fs::path& hub, const Map& req) {
   if (name.empty()) return _refuse(400, "section name required", {{"field", "name"}});
   const std::lock_guard lock(config::config_lock(hub));
   const config::Config cfg = config::load_config(hub);
-  if (const std::string section = scaffold::known_section(cfg, name); !section.empty()) {
-    return _refuse(409, "there is a section " + cfg.section_title_or_display_name(section) + " already",
-                   {{"field", "name"}, {"section", section}, {"added", List()}});
-  }
-  const std::string section = scaffold::new_section_name(cfg, name),
-                    title(trim(field_text(req.get("title"), name)));
+  const std::string section = section_named(cfg, name), title(trim(field_text(req.get("title"), name)));
   const std::vector<std::string> added = scaffold::ensure_sections(hub, {{section, title, {}}});
   jobs::_rebuild_async(hub);
   _json(Map{{"ok", true}, {"section", section}, {"added", added}});

@@ -366,9 +366,21 @@ TEST_F(Jobs, TheHubIsSetUp) {
   EXPECT_EQ(post(&JobsAPI::_set_projectcode, R"({"language": null})").payload.get("language"), "");
   EXPECT_EQ(config::load_config(hub).language, "");
   EXPECT_EQ(post(&JobsAPI::_set_deadline, R"({"deadline": "soon"})").payload.get("field"), "deadline");
-  EXPECT_EQ(shown(post(&JobsAPI::_create_section, R"({"name": "qa release"})")),
-            R"(409 {"ok": false, "error": "there is a section QA / Release already", "field": "name", )"
-            R"("section": "qa-release", "added": []})");
+}
+
+TEST_F(Jobs, ASectionIsMadeOnceWhateverItIsCalledNow) {
+  const auto create = [&](const std::string& name) {
+    const Value reply = post(&JobsAPI::_create_section, R"({"name": ")" + name + "\"}").payload;
+    return reply.get("section").text() + (reply.get("added").list().empty() ? "" : " added");
+  };
+  EXPECT_EQ(create("QA / Release"), "qa-release added");
+  post(&JobsAPI::_create_section, R"({"rename": "qa-release", "title": "Quality"})");
+  EXPECT_EQ(create("qa release"), "qa-release");
+  EXPECT_EQ(create("Quality"), "quality added");
+  for (const char* name : {"C", "C#", "支付"}) {
+    EXPECT_THAT(create(name), ::testing::EndsWith(" added"));
+    EXPECT_THAT(create(name), Not(::testing::EndsWith(" added")));
+  }
 }
 
 TEST_F(Jobs, AVerdictIsShownWhateverTheCaseOfTheKeyAndGoesOnlyIntoTheCardsRecord) {
