@@ -37,7 +37,7 @@ List card_files(const Config& cfg, std::string_view key);
 Map set_clean(const Config& cfg, std::string_view key, std::string_view name, bool on, const std::string& by,
               std::optional<Date> today = {});
 
-// ---- The guide of a release. The first four are those of `release` for the note.
+// ---- The guide of a release. The first five are those of `release` for the note.
 
 std::string guide_key(std::string_view tag);
 std::optional<cards::CardRecord> guide_card(const Config& cfg, std::string_view tag);
@@ -45,6 +45,7 @@ Value revise_guide(const Config& cfg, std::string_view tag);
 /// Also for a published release; a `reset` keeps the staged chapters.
 fs::path draft(const Config& cfg, const release::Release& release, const std::string& actor,
                bool reset = false);
+fs::path renew(const Config& cfg, const release::Release& release, const std::string& actor);
 
 struct NewChapter {
   std::string title, screen;  // no screen: the title

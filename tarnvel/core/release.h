@@ -60,6 +60,7 @@ class Release {
   std::vector<std::string> lanes;
   std::optional<Date> deploy_date;
   std::vector<std::string> include;  // upper-cased; an excluded key stays
+  std::vector<std::string> wanted;   // those that a person took in as they were: publishing keeps them
   std::vector<Exclusion> exclude;
   std::vector<Decision> decisions;
   Stamp created;
@@ -77,7 +78,8 @@ class Release {
 
   /// Puts a card into the scope, or back. These three are true when they changed something.
   bool include_key(std::string_view key);
-  bool add_key(std::string_view key) { return include_key(key); }
+  /// The same for a card that a person names, which need not be finished.
+  bool add_key(std::string_view key);
   bool exclude_key(std::string_view key, std::string_view reason, std::string_view actor);
 
   struct Choice {
@@ -87,7 +89,7 @@ class Release {
   void decide(std::string_view key, std::string_view actor, const Choice& choice, const Config& cfg);
 
  private:
-  std::set<std::string> unsaved_decisions_;  // by key
+  std::set<std::string> unsaved_decisions_, unsaved_additions_;  // by key
 };
 
 /// Which cards a new release takes: those that are in no release yet and were finished in the period.
@@ -137,8 +139,9 @@ Value revise_note(const Config& cfg, std::string_view tag);
 /// and, without `reset`, a card that is there.
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset = false);
 
-/// Whether nobody has touched the text of a note's or a guide's draft since it was made.
-bool is_as_drafted(const Config& cfg, const cards::CardRecord& draft);
+/// Brings the note's card up to the cards of the release. Once somebody has written in it, only its table and
+/// the material for its writer are made anew.
+fs::path renew(const Config& cfg, const Release& release, const std::string& actor);
 /// Commits and pushes what was written for a release: the draft's card with its files, the release, and the
 /// section that drafts lie in. Why it has not reached the team, in sentences for people; "" when it has, or
 /// when there is no remote. The caller must not hold the hub's lock.

@@ -139,6 +139,71 @@ fs::path write_draft(const Config& cfg, const Release& release, const Draft& dra
   return file;
 }
 
+/// Whether nobody has touched the draft since it was made.
+bool is_as_drafted(const Config& cfg, const Draft& draft, const std::string& text) {
+  const fs::path fingerprint = fingerprint_file(cfg, draft.key);
+  return is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(text);
+}
+
+/// The fresh rows of a draft's table. What a writer has filled in beside the same card stays.
+std::string merged_rows(std::string_view old, const std::string& fresh) {
+  constexpr std::string_view TO_FILL_IN = " | |";
+  std::string rows;
+  for (std::string_view row : lines_lf(fresh)) {
+    if (row.ends_with(TO_FILL_IN)) {
+      const std::string_view known = row.substr(0, row.size() - 2);
+      for (const std::string_view line : lines_lf(old))
+        if (line.starts_with(known)) row = line;
+    }
+    rows.append(row).append("\n");
+  }
+  return rows;
+}
+
+/// The draft with the table and the writer's material of a fresh one.
+std::string with_cards_of(const std::string& fresh, const std::string& text) {
+  static const Pattern ROWS(R"(^## 📋 Traceability.*\n\s*\|.*\n\|[-: |]+\n\K(?:\|.*\n)*)", Pattern::MULTILINE);
+  static const Pattern MATERIAL(R"(<!-- Material for the writer[\s\S]*?-->)");
+  const auto found = [&](const Pattern& pattern) {
+    const std::vector<Pattern::Match> matches = pattern.all(fresh);
+    return std::string(matches.empty() ? "" : group_text(fresh, matches[0], 0));
+  };
+  const std::string rows = found(ROWS), material = found(MATERIAL);
+  const std::string renewed =
+      ROWS.replace(text, [&](const auto& match) { return merged_rows(group_text(text, match, 0), rows); });
+  return MATERIAL.replace(renewed, [&](const auto&) { return material; });
+}
+
+fs::path renew_draft(const Config& cfg, const Release& release, const Draft& draft,
+                     const std::string& actor) {
+  const std::lock_guard lock(config::config_lock(cfg.root));
+  const fs::path file = draft_file(cfg, draft, true);
+  if (is_as_drafted(cfg, draft, read_text(file))) return write_draft(cfg, release, draft, actor, true);
+  const std::string fresh = decode_lossy(draft_text(cfg, release, draft, actor));
+  const auto card_lock = locks::lock_card(file);
+  write_own(file, with_cards_of(fresh, read_text(file)));
+  return file;
+}
+
+Draft note_of(const Config& cfg, const Release& release) {
+  if (release.status == PUBLISHED) {
+    throw ReleaseError("release " + release.tag + " is published — start a new tag");
+  }
+  Draft note = {note_key(release.tag), NOTE_TYPE, playbooks::RELEASE_NOTE_TEMPLATE, items_of(cfg, release)};
+  for (const Item& item : note.items) {
+    note.trace_rows.push_back(table_row({item.key, item.card.status, item.card.story}));
+  }
+  return note;
+}
+
+Draft guide_of(const Config& cfg, const Release& release) {
+  Draft guide = {guide::guide_key(release.tag), guide::GUIDE_TYPE, playbooks::USER_GUIDE_TEMPLATE,
+                 items_of(cfg, release)};
+  std::erase_if(guide.items, [](const Item& item) { return item.kind.user_facing != "yes"; });
+  for (const Item& item : guide.items) guide.trace_rows.push_back(table_row({item.key, item.card.story, ""}));
+  return guide;
+}
+
 }  // namespace
 
 std::optional<CardRecord> draft_card(const Config& cfg, const std::string& key, std::string_view type) {
@@ -185,19 +250,11 @@ std::optional<CardRecord> note_card(const Config& cfg, std::string_view tag) {
 Value revise_note(const Config& cfg, std::string_view tag) { return rework_wish(note_card(cfg, tag)); }
 
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset) {
-  if (release.status == PUBLISHED) {
-    throw ReleaseError("release " + release.tag + " is published — start a new tag");
-  }
-  Draft note = {note_key(release.tag), NOTE_TYPE, playbooks::RELEASE_NOTE_TEMPLATE, items_of(cfg, release)};
-  for (const Item& item : note.items) {
-    note.trace_rows.push_back(table_row({item.key, item.card.status, item.card.story}));
-  }
-  return write_draft(cfg, release, note, actor, reset);
+  return write_draft(cfg, release, note_of(cfg, release), actor, reset);
 }
 
-bool is_as_drafted(const Config& cfg, const CardRecord& draft) {
-  const fs::path fingerprint = fingerprint_file(cfg, draft.key);
-  return is_own_file(fingerprint) && trim(read_bytes(fingerprint)) == sha256_hex(read_text(draft.path));
+fs::path renew(const Config& cfg, const Release& release, const std::string& actor) {
+  return renew_draft(cfg, release, note_of(cfg, release), actor);
 }
 
 std::string share_draft(const Config& cfg, const CardRecord& draft, std::string_view tag) {
@@ -221,10 +278,11 @@ std::optional<CardRecord> guide_card(const Config& cfg, std::string_view tag) {
 Value revise_guide(const Config& cfg, std::string_view tag) { return rework_wish(guide_card(cfg, tag)); }
 
 fs::path draft(const Config& cfg, const Release& release, const std::string& actor, bool reset) {
-  Draft guide = {guide_key(release.tag), GUIDE_TYPE, playbooks::USER_GUIDE_TEMPLATE, items_of(cfg, release)};
-  std::erase_if(guide.items, [](const Item& item) { return item.kind.user_facing != "yes"; });
-  for (const Item& item : guide.items) guide.trace_rows.push_back(table_row({item.key, item.card.story, ""}));
-  return write_draft(cfg, release, guide, actor, reset);
+  return write_draft(cfg, release, guide_of(cfg, release), actor, reset);
+}
+
+fs::path renew(const Config& cfg, const Release& release, const std::string& actor) {
+  return renew_draft(cfg, release, guide_of(cfg, release), actor);
 }
 
 }  // namespace tarnvel::guide

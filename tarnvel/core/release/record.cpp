@@ -46,6 +46,7 @@ Release read_release(const std::string& folder_name, const Value& fields) {
   for (const Value& lane : fields.get("lanes").list()) release.lanes.push_back(text_form(lane));
   release.deploy_date = parse_date(fields.get("deploy_date").text());
   for (const Value& key : fields.get("include").list()) release.include.push_back(stored_key(text_form(key)));
+  for (const Value& key : fields.get("wanted").list()) release.wanted.push_back(stored_key(text_form(key)));
   for (const Value& entry : fields.get("exclude").list()) {
     const Stamp stamp = read_stamp(entry);
     release.exclude.push_back(
@@ -112,15 +113,23 @@ Release Release::load(const Config& cfg, std::string_view tag) {
 }
 
 void Release::save(const Config& cfg) {
+  std::optional<HubCards> cards;
+  if (!unsaved_decisions_.empty() || !unsaved_additions_.empty()) cards.emplace(cfg);
+  if (!unsaved_additions_.empty()) {
+    const LeftOut left_out(cfg, *this);
+    for (const std::string& key : unsaved_additions_) {
+      const Member* member = cards->member(key);
+      if (member && !left_out.reason(member->card).empty()) wanted.push_back(key);
+    }
+  }
   const fs::path file = release_path(cfg, tag);
   make_folders(file.parent_path());
   write_own(file, json_pretty(to_dict()) + "\n");
-  if (unsaved_decisions_.empty()) return;
+  unsaved_additions_.clear();
 
-  const HubCards cards(cfg);
   for (const Decision& decision : decisions) {
-    const Member* member = cards.member(decision.key);
-    if (member && unsaved_decisions_.contains(decision.key)) write_to_card(cfg, tag, decision, member->card);
+    if (!unsaved_decisions_.contains(decision.key)) continue;
+    if (const Member* member = cards->member(decision.key)) write_to_card(cfg, tag, decision, member->card);
   }
   unsaved_decisions_.clear();
 }
@@ -141,6 +150,7 @@ Value Release::to_dict() const {
                              {"lanes", lanes},
                              {"deploy_date", date_or_null(deploy_date)},
                              {"include", include},
+                             {"wanted", wanted},
                              {"exclude", exclusions},
                              {"decisions", decided},
                              {"created", to_json(created)},
@@ -167,6 +177,11 @@ bool Release::include_key(std::string_view given) {
   if (contains(include, key)) return was_excluded;
   include.push_back(key);
   return true;
+}
+
+bool Release::add_key(std::string_view key) {
+  unsaved_additions_.insert(stored_key(key));
+  return include_key(key);
 }
 
 bool Release::exclude_key(std::string_view given, std::string_view reason, std::string_view actor) {

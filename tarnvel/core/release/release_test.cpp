@@ -191,6 +191,37 @@ TEST_F(Releases, ADraftReplacesNothingUnasked) {
               HasSubstr("exists that is no draft"));
 }
 
+TEST_F(Releases, ADraftThatWasWrittenInGetsTheCardsOfTodayAlone) {
+  Release release = saved("v1");
+  const fs::path file = guide::draft(cfg(), release, "ana");
+  const std::string text = read_text(file), row = "| S-1 | Cart | |", filled = "| S-1 | Cart | cart |";
+  ASSERT_THAT(text, HasSubstr(row));
+  write_text(file, replace_all(text, row, filled) + "Mine.\n");
+  card("S-9", "story: Cart, task: Late, status: Done, finishedOn: 2025-03-05");
+  release.add_key("S-9");
+  guide::renew(cfg(), release, "bo");
+  EXPECT_THAT(read_text(file),
+              AllOf(HasSubstr(filled), Not(HasSubstr(row)), HasSubstr("\n| S-9 | Cart | |\n"),
+                    HasSubstr("\n- S-9 · "), EndsWith("by ana (`tarnvel guide draft`)_\nMine.\n")));
+
+  for (const std::string& key : release.included_keys()) release.exclude_key(key, "later", "bo");
+  guide::renew(cfg(), release, "bo");
+  EXPECT_THAT(read_text(file), AllOf(Not(HasSubstr("| S-")), HasSubstr("No card."), EndsWith("Mine.\n")));
+  release.include_key("S-9");
+  guide::renew(cfg(), release, "bo");
+  EXPECT_THAT(read_text(file), HasSubstr("|---|---|---|\n| S-9 | Cart | |\n"));
+}
+
+TEST_F(Releases, ACardThatAPersonNamesIsReleasedAsItIs) {
+  card("S-8", "task: Half done, status: In Progress");
+  Release release = saved("v1");
+  release.add_key("s-8");
+  release.save(cfg());
+  write(draft(cfg(), Release::load(cfg(), "v1"), "ana"), "Mine.\n");
+  EXPECT_EQ(json_line(publish("v1").get("stamped")), R"(["S-2", "S-1", "S-3", "S-8"])");
+  EXPECT_THAT(preview_release(cfg(), {.keys = {"S-8"}}).include, IsEmpty());
+}
+
 TEST_F(Releases, AHubWithoutDeclaredSectionsGetsNone) {
   hub.write("tarnvel.yml", "project:\n  id: shop\n  name: Shop\n");
   draft(cfg(), saved("v1"), "ana");

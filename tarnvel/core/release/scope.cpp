@@ -37,6 +37,10 @@ Release gather(const Config& cfg, const Scope& scope) {
   // Blank keys pick nothing, and then `undated` holds every card without a date.
   if (std::ranges::any_of(scope.keys, [](const std::string& key) { return !trim(key).empty(); })) {
     take(found.undated);
+    for (const auto* rows : {&found.rows, &found.undated}) {
+      for (const shipped::ShippedRow& row : *rows)
+        if (!contains(release.lanes, row.bucket)) release.wanted.push_back(upper(row.key));
+    }
   }
   return release;
 }

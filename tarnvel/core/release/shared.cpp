@@ -73,6 +73,7 @@ LeftOut::LeftOut(const Config& cfg, const Release& release) : cfg_(cfg), release
 }
 
 std::string LeftOut::reason(const CardRecord& card) const {
+  if (contains(release_.wanted, upper(card.key))) return "";
   if (!contains(release_.lanes, card.bucket)) return field_text(card.status, card.bucket) + " — not finished";
   const auto rival =
       std::ranges::find_if(rivals_, [&](const std::string& tag) { return contains(card.releasedIn, tag); });

@@ -45,6 +45,7 @@ struct Output {
   std::string_view draft_name;
   decltype(release::note_card)* card;
   decltype(release::draft)* draft;
+  decltype(release::renew)* renew;
   decltype(release::revise_note)* revise;
   decltype(release::note_key)* key;
 };
@@ -54,12 +55,13 @@ constexpr Output NOTE = {release::OUTPUTS[0],
                          "draft",
                          release::note_card,
                          release::draft,
+                         release::renew,
                          release::revise_note,
                          release::note_key};
 constexpr Output GUIDE = {
-    guide::GUIDE_TYPE,   "📘 User guide",    "how the new features work — for the people who use them",
-    "guide draft",       guide::guide_card, guide::draft,
-    guide::revise_guide, guide::guide_key};
+    guide::GUIDE_TYPE, "📘 User guide",      "how the new features work — for the people who use them",
+    "guide draft",     guide::guide_card,   guide::draft,
+    guide::renew,      guide::revise_guide, guide::guide_key};
 
 /// What a request says about the cards of a new release, without its deploy date.
 release::Scope scope_of(const Map& req, const std::string& actor) {
@@ -212,10 +214,10 @@ Map release_write_prepare(const Config& cfg, std::string_view given_tag, const M
     throw ReleaseError("release " + tag + " is published — start a new tag");
   }
   std::optional<cards::CardRecord> card = output.card(cfg, tag);
-  if (!card || (card->bucket == "todo" && release::is_as_drafted(cfg, *card))) {
-    output.draft(cfg, release, actor, card.has_value());
+  if (!card || card->bucket == "todo") {
+    card ? output.renew(cfg, release, actor) : output.draft(cfg, release, actor, false);
     card = output.card(cfg, tag);
-  } else if (card->bucket != "todo" && card->bucket != "revise") {
+  } else if (card->bucket != "revise") {
     throw ReleaseError("the " + std::string(output.draft_name) + " exists — open it (" + card->key + " is " +
                        field_text(card->status, card->bucket) + ")");
   }
@@ -314,9 +316,7 @@ void ReleaseAPI::_release_job(const fs::path& hub, const std::string& job_id) {
             {"lines", job->get("lines").list()},
             {"note", field_text(job->get("note"), job->get("key").text())},
             {"tag", job->get("tag").text()},
-            {"error", job->get("error").text()},
-            {"tools", job->get("tools")},
-            {"tool", job->get("tool")}});
+            {"error", job->get("error").text()}});
 }
 
 }  // namespace tarnvel::web_release

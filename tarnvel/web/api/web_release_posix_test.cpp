@@ -181,21 +181,20 @@ TEST_F(ReleasePage, TheWriterGetsADraftThatNobodyElseWorksOn) {
             refused(409, "the guide draft exists — open it (GUIDE-V1 is To Test)"));
 }
 
-TEST_F(ReleasePage, OnlyADraftThatNobodyHasTouchedIsMadeAnew) {
+TEST_F(ReleasePage, ADraftFollowsItsReleaseAndKeepsWhatWasWritten) {
   for (const char* output : {"release-note", "user-guide"}) {
-    const auto prepare = [&] {
-      const Map prepared = release_write_prepare(cfg(), "v1", {}, "ana", output);
-      return nodes::find_card(cfg(), prepared.get("note")).first->path;
+    const auto prepared = [&] {
+      const Map reply = release_write_prepare(cfg(), "v1", {}, "ana", output);
+      return nodes::find_card(cfg(), reply.get("note")).first->path;
     };
-    const fs::path draft = prepare();
+    const fs::path draft = prepared();
     scope(R"({"tag": "v1", "title": "Spring"})");
-    prepare();
-    EXPECT_THAT(read_text(draft), HasSubstr("Spring"));
-    write_text(draft, read_text(draft) + "- _2025-03-06 — ana: name the bank_\n");
-    scope(R"({"tag": "v1", "title": "Summer"})");
-    prepare();
-    EXPECT_THAT(read_text(draft), AllOf(HasSubstr("name the bank"), HasSubstr("Spring")));
-    scope(R"({"tag": "v1", "title": ""})");
+    EXPECT_THAT(read_text(prepared()), HasSubstr("Spring\n"));
+    write_text(draft, replace_all(read_text(draft), "## 📋", "Name the bank.\n\n## 📋"));
+    scope(R"({"tag": "v1", "exclude": [{"key": "S-1"}]})");
+    EXPECT_THAT(read_text(prepared()), AllOf(HasSubstr("Name the bank.\n\n## 📋"), Not(HasSubstr("S-1")),
+                                             HasSubstr("\n| S-2 | "), HasSubstr("\n- S-2 · ")));
+    scope(R"({"tag": "v1", "include": ["S-1"], "title": ""})");
   }
 }
 
