@@ -68,8 +68,10 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
                   const CardOptions& options = {});
 
 /// Gives a draft, which becomes a card of its type, the fields and sections of that type that it lacks.
-/// Nothing for a type that the hub's pack does not have.
-void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id);
+/// The card's log tells of them; `signed_by` ends such an entry, as in " by Ana (live board)". Nothing for a
+/// type that the hub's pack does not have.
+void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id,
+                    std::string_view signed_by);
 
 /// The text of a new Epic or Story node; `section` is a resolved id.
 std::string node_text(const Config& cfg, std::string_view key, const std::string& section,

@@ -106,15 +106,19 @@ TEST_F(CardTemplates, a_confirmed_draft_gets_what_its_type_has) {
   const fs::path file = card_new(config, "K-1", "be", "", {.functional = true, .type_id = "spike"});
   hub.write("cards/backend/misc/k-1.md", replace_all(read_text(file), "## Progress log\n",
                                                      "## ❓ Question\n\nMine\n\n## Progress log\n- one\n"));
-  complete_draft(config, file, "Spike");
+  complete_draft(config, file, "Spike", " by Ana (board)");
   const std::string text = read_text(file);
   EXPECT_EQ(card_block(text).get("priority"), "Medium");
   EXPECT_EQ(card_block(text).get("timebox"), "1 day");
   EXPECT_THAT(text, HasSubstr("## ❓ Question\n\nMine\n\n## 🟢 Ready when\n\n- [ ] A decision waits"));
   EXPECT_THAT(text, HasSubstr("## 🔎 Findings\n"));
-  EXPECT_THAT(text, EndsWith("## Progress log\n- one\n"));
-  complete_draft(config, file, "spike");
-  complete_draft(config, file, "");
+  const std::string entry = "- _" + date_text(config.today()) + " — ";
+  EXPECT_THAT(text, EndsWith("## Progress log\n- one\n" + entry +
+                             "priority=Medium, timebox=1 day by Ana (board)_\n" + entry +
+                             "sections added by Ana (board): "
+                             "🟢 Ready when · 🔎 Findings · 💡 Recommendation · ✅ Done when_\n"));
+  complete_draft(config, file, "spike", "");
+  complete_draft(config, file, "", "");
   EXPECT_EQ(read_text(file), text);
 }
 

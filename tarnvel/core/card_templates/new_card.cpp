@@ -180,7 +180,8 @@ fs::path card_new(const Config& cfg, std::string_view key, std::string_view sect
   return file;
 }
 
-void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id) {
+void complete_draft(const Config& cfg, const fs::path& card, std::string_view type_id,
+                    std::string_view signed_by) {
   const packs::PackCardType* type = card_type_of(cfg, type_id);
   if (!type) return;
   const auto lock = locks::lock_card(card);
@@ -190,24 +191,35 @@ void complete_draft(const Config& cfg, const fs::path& card, std::string_view ty
 
   const Map block = mutate::load_front_matter(front->yaml).value_or(Map()).get("card").map();
   Map missing;
+  std::vector<std::string> values;
   for (const packs::PackField& field : type->fields) {
-    if (!block.has(field.id)) missing.set(field.id, field_value(field, {}));
+    if (block.has(field.id)) continue;
+    missing.set(field.id, field_value(field, {}));
+    if (truthy(field.default_value)) values.push_back(field.id + "=" + text_form(field.default_value));
   }
   const std::string_view body = std::string_view(text).substr(front->end);
   const std::vector<sections::CardSection> present = sections::split_sections(body);
   std::string added;
+  std::vector<std::string> headings;
   for (const auto& part : sections_of(*type)) {
-    if (!sections::find_section(present, sections::normalize_heading(part.first)))
-      added += section_text(part);
+    if (sections::find_section(present, sections::normalize_heading(part.first))) continue;
+    added += section_text(part);
+    headings.push_back(sections::short_title(part.first));
   }
   if (missing.empty() && added.empty()) return;
   const auto log = std::ranges::find(present, false, &sections::CardSection::writable);
   const std::size_t place = log != present.end() ? log->start : body.size();
   const std::size_t yaml_end = front->yaml_start + front->yaml.size();
-  write_text(card, text.substr(0, front->yaml_start) +
-                       mutate::_set_mapping_values(front->yaml, "card", missing) +
-                       text.substr(yaml_end, front->end - yaml_end) + std::string(body.substr(0, place)) +
-                       added + std::string(body.substr(place)));
+  std::string completed = text.substr(0, front->yaml_start) +
+                          mutate::_set_mapping_values(front->yaml, "card", missing) +
+                          text.substr(yaml_end, front->end - yaml_end) + std::string(body.substr(0, place)) +
+                          added + std::string(body.substr(place));
+  const auto log_entry = [&](const std::string& what, const std::string& more = "") {
+    completed = mutate::_with_log(completed, what + std::string(signed_by) + more, cfg.today());
+  };
+  if (!values.empty()) log_entry(join(values, ", "));
+  if (!headings.empty()) log_entry("sections added", ": " + join(headings, " · "));
+  write_text(card, completed);
 }
 
 std::string node_text(const Config& cfg, std::string_view key, const std::string& section,

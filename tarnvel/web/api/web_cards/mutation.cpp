@@ -62,7 +62,7 @@ Map confirm(const Config& cfg, const CardRecord& card, const Map& req, const std
   options.log = log;
   options.writable_extra = {{"grounding", "text"}};
   const mutate::CardEditResult result = mutate::edit_card(card.path, changes, options);
-  playbooks::complete_draft(cfg, card.path, card.type);
+  playbooks::complete_draft(cfg, card.path, card.type, signed_by);
   return {
       {"ok", true}, {"applied", result.applied}, {"rejected", result.rejected}, {"card", _fresh(cfg, card)}};
 }
