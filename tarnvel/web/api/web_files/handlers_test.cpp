@@ -103,6 +103,7 @@ TEST_F(Files, a_source_that_cannot_be_listed_is_stored_and_told) {
 }
 
 TEST_F(Files, a_refused_upload_writes_nothing) {
+  hub.add_card("TS-12");
   hub.write("cards/_files/a.txt", "old");
   const std::pair<Map, std::string_view> cases[] = {
       {{{"name", "../a"}, {"dir", ".."}},
@@ -121,6 +122,7 @@ TEST_F(Files, a_refused_upload_writes_nothing) {
   const auto before = hub.files();
   for (const auto& [fields, refusal] : cases) EXPECT_THAT(shown(upload(fields)), HasSubstr(refusal));
   EXPECT_EQ(hub.files(), before);
+  EXPECT_EQ(upload({{"name", "minutes-12"}}).status, 200) << "no card is called that";
 }
 
 TEST_F(Files, nothing_is_stored_in_a_cards_folder_that_leads_out) {

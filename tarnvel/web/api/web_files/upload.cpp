@@ -43,10 +43,9 @@ std::optional<fs::path> folder_of(const Config& cfg, const Value& dir) {
 }
 
 /// Whether the name belongs to a folder that lies, or may come to lie, beside the uploaded files: that of the
-/// sources, or of a card's files.
+/// sources, or of a card's files. No new card gets a key that a file has.
 bool is_folder_name(const Config& cfg, const std::string& name) {
-  static const Pattern KEY(R"(\A[A-Za-z0-9-]+-\d+\z)");
-  return lower(name) == fs::path(sources::SOURCES_REL).filename() || KEY.contains(name) ||
+  return lower(name) == fs::path(sources::SOURCES_REL).filename() ||
          (sources::_kind_of(name) == "other" && nodes::find_card(cfg, name).first);
 }
 
