@@ -16,6 +16,7 @@
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/ides.h"
 #include "tarnvel/core/packs.h"
 #include "tarnvel/core/schedule.h"
 #include "tarnvel/core/trackers.h"
@@ -231,6 +232,11 @@ std::string board_json(const Config& cfg) {
       {"largestFile", cfg.files_max_mb.value},  // in megabytes
       {"changeKinds", change_class::kinds_of(&cfg)},
   };
+  List editors;
+  // One may have been installed since the server was started.
+  for (const ides::IdeOffer& ide : ides::ides_offer(ides::probe_ides(/*force=*/true))) {
+    if (ide.found) editors.push_back(Map{{"id", ide.id}, {"label", ide.label}});
+  }
   List repos;
   for (const config::CodeRepo& repo : cfg.code_repos) repos.push_back(repo.id);
   const Value recent = recent_json(cfg, sections);
@@ -239,6 +245,7 @@ std::string board_json(const Config& cfg) {
                       {"warnings", std::move(warnings)},
                       {"unshared", git->unshared ? git->unshared->to_json() : Value()},
                       {"repos", repos},
+                      {"ides", editors},
                       {"proposed", discovery::proposed_nodes(cfg.root)},
                       {"recent", recent}});
 }

@@ -73,6 +73,7 @@ TEST_F(State, the_board_has_every_card_and_tells_what_it_left_out) {
   hub.write("cards/shop/_progress.md", "## Immediate next step\n\xFF");
   hub.write_card("misc/u.md", "key: U-1");
   hub.write_card("misc/broken.md", "task: no key");
+  const testing::Env ides("TARNVEL_IDES", R"(["cursor"])");
   const Value board = json_parse(board_json(cfg()));
 
   const Value& shop = board.get("sections").list().at(0);
@@ -88,6 +89,7 @@ TEST_F(State, the_board_has_every_card_and_tells_what_it_left_out) {
   EXPECT_EQ(board.get("sections").list().at(1).get("cards").list().at(0).get("key"), "U-1");
   EXPECT_EQ(board.get("skipped").list().at(0).get("path"), "cards/misc/broken.md");
   EXPECT_TRUE(board.get("next").is_null());
+  EXPECT_EQ(json_line(board.get("ides")), R"([{"id": "cursor", "label": "Cursor"}])");
   EXPECT_EQ(json_line(board.get("types").get("probe").get("next")), R"({"Waiting": ["Taken"]})");
   EXPECT_EQ(json_line(board.get("cardTypes")), R"([{"id": "step", "name": "Step", "leaf": true}, )"
                                                R"({"id": "probe", "name": "A Probe", "leaf": false}])");

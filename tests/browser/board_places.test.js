@@ -25,7 +25,7 @@ journey('a view that cannot be read says why', {}, async (board, page) => {
   await board.sees('Waiting for you');
   const unreadable = (name, address, route) =>
     board.refusing('GET', route, () => board.tour('unreadable', [[name, address, REFUSAL]]));
-  await unreadable('card', 'card=TS-5', '**/card/*');
+  await unreadable('card', 'card=TS-5', '**/card/*/panel');
   await board.tour('unreadable', [['page', 'view=knowledge&doc=gone.md', 'This cannot be shown.']]);
   await unreadable('agent', 'view=agent', '**/integration');
   await unreadable('material', 'view=knowledge&tab=material', '**/knowledge');

@@ -34,6 +34,7 @@ class CardsAPI : public virtual server::HandlerHost {
   void _card_detail(const fs::path& hub, const std::string& key);
   void _mutate_card(const fs::path& hub, const std::string& key, const Map& req);
   void _edit_sections(const fs::path& hub, const std::string& key, const Map& req);
+  void _card_panel(const fs::path& hub, const std::string& key);
 };
 
 /// When a writer's reply tells of a material scope change, starts its verdict and adds `verdict_job` and
@@ -58,6 +59,9 @@ std::string_view classify_move(const Config& cfg, const Value& current_raw, cons
 
 /// The card's board record with its body, sections, files, pack fields, evidence and own statuses.
 Map card_detail_payload(const Config& cfg, const CardRecord& card);
+/// The same for the card's panel on the board: with the `request` that it answers to, its `log`, why it is
+/// `unchosen` between two versions, and the `role` of each section, which may still be its `template`.
+Map card_panel_payload(const Config& cfg, const CardRecord& card);
 
 /// Saves `sections`, a list of {`heading`, `base_sha`, `text`}, as a person's edit; the reply for the board.
 /// `saved` is that of `mutate::BodyOptions`.

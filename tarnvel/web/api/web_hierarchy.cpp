@@ -1,6 +1,7 @@
 #include "tarnvel/web/api/web_hierarchy.h"
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
 
 #include "tarnvel/base/files.h"
@@ -105,16 +106,21 @@ struct LooseCard {
   playbooks::CardOptions options;
 };
 
-Map add_to_section(const Config& cfg, const std::string& name, const List& entries,
-                   const nodes::Author& author) {
+const List& cards_of(const Map& req) {
+  const Value& cards = req.get("cards");
+  if (truthy(cards) && !cards.is_list()) throw nodes::_refuse(400, "cards must be a list", "cards");
+  return cards.list();
+}
+
+Map add_to_section(const Config& cfg, const Map& req, const nodes::Author& author) {
   std::string section;
   try {
-    section = playbooks::section_folder(cfg, name);
+    section = playbooks::section_folder(cfg, trimmed_text(req.get("section")));
   } catch (const ValueError& error) {
     throw nodes::_refuse(400, error.message(), "section");
   }
   std::vector<LooseCard> cards;
-  for (const Value& entry : entries) cards.emplace_back(cfg, entry);
+  for (const Value& entry : cards_of(req)) cards.emplace_back(cfg, entry);
   nodes::Keys keys(cfg, nodes::_taken(cfg));
   List created;
   for (LooseCard& card : cards) {
@@ -127,21 +133,15 @@ Map add_to_section(const Config& cfg, const std::string& name, const List& entri
 }
 
 Map break_down(const Config& cfg, const Map& req, const nodes::Author& author) {
-  const std::string story = key_of(req.get("story")), section = trimmed_text(req.get("section"));
-  const Value& cards = req.get("cards");
-  if (truthy(cards) && !cards.is_list()) throw nodes::_refuse(400, "cards must be a list", "cards");
-  if (story.empty() && !section.empty()) return add_to_section(cfg, section, cards.list(), author);
+  const std::string story = key_of(req.get("story"));
   List created;
-  for (const fs::path& card : nodes::breakdown(cfg, story, cards.list(), author)) {
+  for (const fs::path& card : nodes::breakdown(cfg, story, cards_of(req), author)) {
     created.push_back(upper(card.stem().string()));
   }
   return {{"created", created}, {"story", story}};
 }
 
-Map carry_out(const Config& cfg, const std::string& action, const Map& req) {
-  // A key that was picked must still be free when its card is made.
-  const std::lock_guard lock(config::config_lock(cfg.root));
-  const nodes::Author author{server::actor_of(req), cfg.today()};
+Map carry_out(const Config& cfg, const std::string& action, const Map& req, const nodes::Author& author) {
   const std::string key = field_text(req.get("key"));
   if (action == "node" || action == "promote") return make_node(cfg, req, author, action == "promote");
   if (action == "breakdown") return break_down(cfg, req, author);
@@ -153,6 +153,26 @@ Map carry_out(const Config& cfg, const std::string& action, const Map& req) {
   if (action == "delete") return nodes::delete_(cfg, key, author, truthy(req.get("force")));
   if (action == "scope-keep") return nodes::keep_scope(cfg, key, author);
   return nodes::set_override(cfg, key, req.get("status"), author);
+}
+
+/// Answers with what `work` has done for the request's author.
+void answer(server::HandlerHost& host, const fs::path& hub, const Map& req,
+            const std::function<Map(const Config&, const nodes::Author&)>& work) {
+  const Config cfg = config::load_config(hub);
+  Map out;
+  try {
+    // A key that was picked must still be free when its card is made.
+    const std::lock_guard lock(config::config_lock(cfg.root));
+    out = work(cfg, {server::actor_of(req), cfg.today()});
+  } catch (const nodes::NodeError& error) {
+    return host._json(error.payload(), error.status());
+  } catch (const ValueError& error) {
+    return host._refuse(400, error.message(), {{"field", nullptr}});
+  } catch (const FileExists& error) {
+    return host._refuse(400, error.message(), {{"field", nullptr}});
+  }
+  jobs::_rebuild_async(hub);
+  host._json(merge_ok(out));
 }
 
 /// Has the agent ground the node again, whose request has changed.
@@ -180,19 +200,13 @@ void HierarchyAPI::_hierarchy_post(const fs::path& hub, const std::string&, cons
     return _refuse(400, "unknown action " + literal(action), {{"field", "action"}});
   if (action == "scope-replan") return replan(*this, hub, req);
 
-  const Config cfg = config::load_config(hub);
-  Map out;
-  try {
-    out = carry_out(cfg, action, req);
-  } catch (const nodes::NodeError& error) {
-    return _json(error.payload(), error.status());
-  } catch (const ValueError& error) {
-    return _refuse(400, error.message(), {{"field", nullptr}});
-  } catch (const FileExists& error) {
-    return _refuse(400, error.message(), {{"field", nullptr}});
-  }
-  jobs::_rebuild_async(hub);
-  _json(merge_ok(out));
+  answer(*this, hub, req,
+         [&](const Config& cfg, const nodes::Author& author) { return carry_out(cfg, action, req, author); });
+}
+
+void HierarchyAPI::_new_cards(const fs::path& hub, const Map& req) {
+  answer(*this, hub, req,
+         [&](const Config& cfg, const nodes::Author& author) { return add_to_section(cfg, req, author); });
 }
 
 Map hierarchy_model(const Config& cfg) {

@@ -18,6 +18,8 @@ class HierarchyAPI : public virtual server::HandlerHost {
   void _hierarchy_get(const fs::path& hub, const std::string& guid = "");
   /// Carries out one of `ACTIONS`. "scope-replan" starts an agent, and is answered by `_breakdown_post`.
   void _hierarchy_post(const fs::path& hub, const std::string& guid, const Map& req);
+  /// Makes `cards`, a list of {`title`, `type`, `hours`}, in a `section`. They belong to no story.
+  void _new_cards(const fs::path& hub, const Map& req);
 };
 
 /// {`ok`, `tiers`, `leaf`, `declared`, `overrides`, `actions`}. Reads no file.

@@ -68,8 +68,8 @@ TEST_F(Hierarchy, takes_a_story_from_its_request_to_its_end) {
 
 TEST_F(Hierarchy, a_card_without_a_story_lies_in_its_section) {
   const auto add = [&](const std::string& card) {
-    return shown(
-        post(R"({"action": "breakdown", "section": "shop", "actor": "ada", "cards": [)" + card + "]}"));
+    const std::string request = R"({"section": "shop", "actor": "ada", "cards": [)" + card + "]}";
+    return shown(Api::call(&HierarchyAPI::_new_cards, hub.path(), json_parse(request).map()));
   };
   EXPECT_EQ(add(R"({"title": "Sweep", "hours": "2"})"),
             R"(200 {"ok": true, "created": ["S-1"], "section": "shop"})");
@@ -101,6 +101,7 @@ TEST_F(Hierarchy, refusals_leave_no_stored_file_behind) {
        R"(400 {"ok": false, "error": "files must be a list of {name, content_b64}", "field": "files"})"},
       {R"({"action": "breakdown", "cards": "x"})",
        R"(400 {"ok": false, "error": "cards must be a list", "field": "cards"})"},
+      {R"({"action": "breakdown", "section": "shop", "cards": [{"title": "T"}]})", R"("ok": false)"},
       {R"({"action": "node", "type": "saga", "title": "T", "section": "shop", $files})",
        R"("field": "type")"},
       {R"({"action": "node", "type": "story", "title": "T", "section": "shop", "attachments": "a", $files})",

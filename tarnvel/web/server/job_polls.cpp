@@ -6,7 +6,6 @@
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/sources.h"
-#include "tarnvel/web/api/questions.h"
 #include "tarnvel/web/chat.h"
 #include "tarnvel/web/jobs.h"
 #include "tarnvel/web/server/shared.h"
@@ -26,10 +25,7 @@ Map view_of(const Request& r, const jobs::JobTable& table) {
 /// The question that goes with the job as the view shows it, whatever has become of the job since.
 Map question_of(const Request& r, const Map& view, const std::string& lane = LANE) {
   const jobs::JobRecord seen(Map{{"status", view.get("status")}});
-  Map found = Request::_question_of(lane, r.part, &seen);
-  if (Value* question = found.find("question"))
-    (*question)["questions"] = questions::drawable(question->get("questions").list());
-  return found;
+  return Request::_question_of(lane, r.part, &seen);
 }
 
 List json_list(const auto& records) {

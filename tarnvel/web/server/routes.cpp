@@ -63,6 +63,7 @@ constexpr Route HUB_ROUTES[] = {
        r.content = {JSON_TYPE, state::board_json(config::load_config(r.hub))};
      }},
     {"GET", "card/*", [](Request& r) { r._card_detail(r.hub, r.part); }},
+    {"GET", "card/*/panel", [](Request& r) { r._card_panel(r.hub, r.part); }},
     {"POST", "card/*", [](Request& r) { r._mutate_card(r.hub, r.part, r.req); }},
     {"POST", "card/*/sections", [](Request& r) { r._edit_sections(r.hub, r.part, r.req); }},
     {"POST", "card/*/files", [](Request& r) { r._card_files(r.hub, r.part, r.req); }, Route::UPLOAD},
@@ -71,6 +72,7 @@ constexpr Route HUB_ROUTES[] = {
     // Structure and settings
     {"GET", "hierarchy", [](Request& r) { r._hierarchy_get(r.hub, r.guid); }},
     {"POST", "hierarchy", [](Request& r) { r._hierarchy_post(r.hub, r.guid, r.req); }, Route::UPLOAD},
+    {"POST", "cards", [](Request& r) { r._new_cards(r.hub, r.req); }},
     {"GET", "workflow", [](Request& r) { r._workflow_get(r.hub); }},
     {"POST", "workflow", [](Request& r) { r._workflow_post(r.hub, r.req); }},
     {"GET", "task-types", [](Request& r) { r._task_types_get(r.hub); }},

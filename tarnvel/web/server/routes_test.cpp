@@ -91,10 +91,7 @@ TEST_F(Routes, a_job_is_polled_with_its_question) {
   const std::string job = "jobs/" + post("jobs", {{"message", "Work"}}).payload.get("job").text();
   ASSERT_TRUE(eventually([&] { return get(job).payload.map().has("question"); }));
   EXPECT_EQ(get("jobs").payload.get("jobs").list().at(0).get("asks"), true);
-  EXPECT_EQ(
-      json_line(get(job).payload.get("question").get("questions")),
-      R"([{"key": "Which database?", "header": "", "question": "Which database?", "multiSelect": false, )"
-      R"("options": []}])");
+  EXPECT_EQ(get(job).payload.get("question").get("questions"), Value(List{question}));
   post(job + "/answer",
        {{"id", get(job).payload.get("question").get("id")}, {"answers", Map{{"Which database?", "SQLite"}}}});
   ASSERT_TRUE(eventually([&] { return get(job).payload.get("status") == "done"; }));

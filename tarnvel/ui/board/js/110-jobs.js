@@ -8,7 +8,7 @@ const JOB_PATHS = {
   intake: (job) => route`intake/${job.id}`,
   scope: (job) => route`scope/${job.key}`,
   breakdown: (job) => route`breakdown/${job.id}`,
-  release: (job) => route`release/job/${job.id}`,
+  release: (job) => route`breakdown/${job.id}`,
 };
 /** With "%" for the card, the story or the release that the work is about. */
 const JOB_NAMES = {

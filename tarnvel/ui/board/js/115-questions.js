@@ -13,7 +13,7 @@ function plainQuestion(sent) {
   });
   const [question, header] = [wordsIn(sent?.question), wordsIn(sent?.header)];
   return {
-    key: sent?.key ?? sent?.question ?? '',
+    key: sent?.question || '',
     question: question || header || 'What shall the agent do?',
     header: question && header,
     options: listIn(sent?.options)

@@ -526,7 +526,7 @@ function openDetail() {
   const listed = cardOf(key);
   for (const known of knownDetails.keys())
     if (!(known === key && listed) && !holdsWords(known)) knownDetails.delete(known);
-  if (listed) knownDetails.set(key, served(route`card/${listed.key}`));
+  if (listed) knownDetails.set(key, served(route`card/${listed.key}/panel`));
   return knownDetails.get(key);
 }
 

@@ -30,14 +30,7 @@ function showMade(key) {
 }
 
 /** Makes the hub's first section, unless an earlier try has made it already. */
-async function firstSection(name) {
-  try {
-    return (await post('section', { name })).section;
-  } catch (error) {
-    if (error.status === 409 && error.reply.section) return error.reply.section;
-    throw error;
-  }
-}
+const firstSection = async (name) => (await post('section', { name })).section;
 
 /** `given` may hold the `type`, the `section` and the `parent`; `made` is told when it is there. */
 function newNodeDialog(given = {}, made = () => {}) {
@@ -140,9 +133,10 @@ function newCardDialog() {
     ],
     submit: 'Create card',
     async work({ title, story, section, type, hours }) {
-      const place = story ? { story } : { section: sections.length ? section : await firstSection(section) };
-      const card = { title, type, hours: hours ? Number(hours) : undefined };
-      const { created } = await changeHierarchy('breakdown', { ...place, cards: [card] });
+      const cards = [{ title, type, hours: hours ? Number(hours) : undefined }];
+      const { created } = story
+        ? await changeHierarchy('breakdown', { story, cards })
+        : await post('cards', { section: sections.length ? section : await firstSection(section), cards });
       showMade(created[0]);
     },
   });

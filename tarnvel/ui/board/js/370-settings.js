@@ -42,11 +42,19 @@ const PROJECT_CODE = {
 };
 
 function newSectionDialog() {
+  const refuse = ({ title }) => {
+    throw new Refusal(`There is a section ${title} already.`, { field: 'text' });
+  };
   askFor({
     title: 'New section',
     label: 'Name',
     submit: 'Create',
-    work: (name) => post('section', { name }),
+    async work(name) {
+      const namesake = hub.sections.find(({ title }) => sameName(withoutEmoji(title), name));
+      if (namesake) refuse(namesake);
+      const { section, added } = await post('section', { name });
+      if (!added.length) refuse(sectionOf(section));
+    },
   });
 }
 
@@ -79,9 +87,9 @@ function settingLine(path, name, label, current, options) {
 }
 
 /** Only with the editors that are on this computer. */
-function ideBlock({ ides = [] }) {
-  if (!ides.length) return null;
-  const choices = ides.map(({ id, label }) => [id, label]);
+function ideBlock() {
+  if (!hub.ides.length) return null;
+  const choices = hub.ides.map(({ id, label }) => [id, label]);
   const known = choices.some(([id]) => id === preference('ide'));
   const ide = known ? preference('ide') : choices[0][0];
   const form = keptForm('ide');
@@ -148,7 +156,7 @@ function projectTab() {
       },
       rowList(hub.sections.map(row), 'There are no sections yet.'),
     ),
-    loaded(served('integration', { every: POLL_MS.seldom }), ideBlock),
+    ideBlock(),
   ];
 }
 

@@ -33,8 +33,7 @@ std::string_view role_of(const Value& section) {
   return "";
 }
 
-Value sections_of(const Config& cfg, const CardRecord& card, const std::string& body) {
-  Value sections = sections::section_map(body);
+void describe_sections(const Config& cfg, const CardRecord& card, Value& sections) {
   for (Value& section : sections.make_list()) {
     const std::string_view role = role_of(section);
     const std::string& text = section.get("text").text();
@@ -43,7 +42,6 @@ Value sections_of(const Config& cfg, const CardRecord& card, const std::string& 
     if (unwritten) section["template"] = true;
     section["role"] = role;
   }
-  return sections;
 }
 
 /// The node above a card: its parent, else the one that heads its folder or one further out. Null without
@@ -132,13 +130,7 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   detail.set("statusRaw", field_text(fields.get("status")));
   detail.set("labels", labels_of(fields.get("labels")));
   detail.set("body", body);
-  detail.set("unchosen", merges::unchosen(card.path, text));
-  detail.set("sections", sections_of(cfg, card, body));
-  if (Value request = request_of(cfg, card); !request.is_null()) detail.set("request", std::move(request));
-  List log;
-  for (const card_history::Entry& entry : card_history::entries(cfg, card.type, body))
-    log.push_back(entry.to_json());
-  detail.set("log", std::move(log));
+  detail.set("sections", sections::section_map(body));
   detail.set("files", guide::card_files(cfg, card.key));
   if (card.node && hierarchy::scope_changed(card)) {
     if (const auto record = replan_watch::latest_record(cfg, card.key))
@@ -148,6 +140,18 @@ Map card_detail_payload(const Config& cfg, const CardRecord& card) {
   add_evidence(detail, state::_evidence_manifest(cfg, card.type), keys.get("evidence").map());
   add_own_statuses(detail, cfg, card);
   return detail;
+}
+
+Map card_panel_payload(const Config& cfg, const CardRecord& card) {
+  Map panel = card_detail_payload(cfg, card);
+  describe_sections(cfg, card, panel["sections"]);
+  panel.set("unchosen", merges::unchosen(card.path, read_text(card.path)));
+  if (Value request = request_of(cfg, card); !request.is_null()) panel.set("request", std::move(request));
+  List log;
+  for (const card_history::Entry& entry : card_history::entries(cfg, card.type, panel.get("body").text()))
+    log.push_back(entry.to_json());
+  panel.set("log", std::move(log));
+  return panel;
 }
 
 }  // namespace tarnvel::web_cards

@@ -3,7 +3,6 @@
 #include "tarnvel/base/console.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/doctor.h"
-#include "tarnvel/core/ides.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/web/api/web_cards.h"
 #include "tarnvel/web/api/web_jobs.h"
@@ -41,30 +40,33 @@ server::Reply write_card(Writer writer, const fs::path& hub, const std::string& 
   return {200, std::move(out)};
 }
 
+void show_card(server::HandlerHost& host, const fs::path& hub, const std::string& key,
+               decltype(card_detail_payload)* payload) {
+  const Config cfg = config::load_config(hub);
+  const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
+  if (!card) refuse_unchosen(hub, key);
+  if (!card) return host._json(Map{{"error", "unknown card " + key}}, 404);
+  host._json(payload(cfg, *card));
+}
+
 }  // namespace
 
 void CardsAPI::_integration(const fs::path& hub) {
   const Config cfg = config::load_config(hub);
   std::string prompt = doctor::diagnose(cfg).next_prompt;
   if (prompt.empty()) prompt = "Run /progress-" + cfg.project_id + " and continue from the briefing.";
-  List found;
-  // One may have been installed since the server was started.
-  for (const ides::IdeOffer& ide : ides::ides_offer(ides::probe_ides(/*force=*/true))) {
-    if (ide.found) found.push_back(Map{{"id", ide.id}, {"label", ide.label}});
-  }
   _json(Map{{"workdir", jobs::workdir(hub).string()},
             {"prompt", prompt},
             {"claudeFound", !server::_find_claude().empty()},
-            {"installHint", server::CLAUDE_INSTALL_HINT},
-            {"ides", std::move(found)}});
+            {"installHint", server::CLAUDE_INSTALL_HINT}});
 }
 
 void CardsAPI::_card_detail(const fs::path& hub, const std::string& key) {
-  const Config cfg = config::load_config(hub);
-  const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
-  if (!card) refuse_unchosen(hub, key);
-  if (!card) return _json(Map{{"error", "unknown card " + key}}, 404);
-  _json(card_detail_payload(cfg, *card));
+  show_card(*this, hub, key, card_detail_payload);
+}
+
+void CardsAPI::_card_panel(const fs::path& hub, const std::string& key) {
+  show_card(*this, hub, key, card_panel_payload);
 }
 
 void CardsAPI::_mutate_card(const fs::path& hub, const std::string& key, const Map& req) {

@@ -58,6 +58,9 @@ class Cards : public ::testing::Test {
   Value detail(const std::string& key) const {
     return Api::call(&CardsAPI::_card_detail, hub.path(), key).payload;
   }
+  Value panel(const std::string& key) const {
+    return Api::call(&CardsAPI::_card_panel, hub.path(), key).payload;
+  }
   Reply change(const std::string& key, std::string_view json) const {
     return Api::call(&CardsAPI::_mutate_card, hub.path(), key, testing::body(json));
   }
@@ -235,14 +238,14 @@ TEST_F(Cards, the_detail_has_what_only_the_file_holds) {
             R"(404 {"error": "unknown card k-1"})");
 }
 
-TEST_F(Cards, the_detail_tells_its_sections_apart_and_who_asked_for_what) {
+TEST_F(Cards, the_panel_tells_sections_apart_and_who_asked_for_what) {
   hub.add_card("S-1", "type: story; task: Pay",
                "\n## 📝 Request\n\n**By:** Ines · **On:** 2025-03-04\n\nPay by card.\n");
   hub.add_card("K-1", "parent: S-1; status: Review",
                "\n## Summary\n\nIt pays.\n\n## 🗄 Database — STOP gate\n\nOne table.\n\n"
                "## ✅ Test cases\n\n1. **TC1** — <numbered; the regression suite mirrors these labels 1:1>\n\n"
                "## Notes\n\n## Progress log\n- _2025-03-04 — → **Review** by mira: try it_\n");
-  const Value card = detail("K-1");
+  const Value card = panel("K-1");
   std::string sections;
   for (const Value& section : card.get("sections").list())
     sections += section.get("role").text() + (section.get("template").boolean() ? " unwritten|" : "|");
@@ -255,7 +258,7 @@ TEST_F(Cards, the_detail_tells_its_sections_apart_and_who_asked_for_what) {
   EXPECT_EQ(card.get("since"), "2025-03-04");
   EXPECT_EQ(card.get("by"), "mira");
   hub.add_card("K-2", "");
-  EXPECT_FALSE(detail("K-2").map().has("request"));
+  EXPECT_FALSE(panel("K-2").map().has("request"));
 }
 
 TEST_F(Cards, a_section_is_saved_only_over_what_its_editor_saw) {
@@ -301,12 +304,10 @@ TEST_F(Cards, a_material_change_of_a_planned_request_gets_its_verdict) {
 }
 
 TEST_F(Cards, the_integration_panel_tells_where_and_how_to_start) {
-  const testing::Env ides("TARNVEL_IDES", R"(["cursor"])");
   const Value panel = Api::call(&CardsAPI::_integration, hub.path()).payload;
   EXPECT_EQ(panel.get("workdir"), hub.around.path().string());
   EXPECT_EQ(panel.get("claudeFound"), false);
   EXPECT_THAT(panel.get("prompt").text(), HasSubstr("write the documents"));
-  EXPECT_EQ(json_line(panel.get("ides")), R"([{"id": "cursor", "label": "Cursor"}])");
 }
 
 }  // namespace
