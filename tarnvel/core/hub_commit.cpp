@@ -31,11 +31,14 @@ Args with_files(Args args, const std::vector<std::string>& files) {
   return args;
 }
 
-/// Thousands of files are too many for a command line.
+/// Thousands of files are too many for a command line, which git then gets on its input.
 GitAnswer git_on_files(Args args, const std::vector<std::string>& files, const fs::path& root,
                        double timeout) {
+  constexpr std::size_t LONGEST = 16'000;  // bytes, half of what Windows takes
+  const std::string names = join(files, std::string_view("\0", 1));
+  if (names.size() < LONGEST) return identity::_git(with_files(std::move(args), files), root, timeout);
   args.insert(args.end(), {"--pathspec-from-file=-", "--pathspec-file-nul"});
-  return identity::_git(args, root, timeout, join(files, std::string_view("\0", 1)));
+  return identity::_git(args, root, timeout, names);
 }
 
 void add_new(std::vector<std::string>& list, std::string_view item) {

@@ -121,6 +121,7 @@ void add_waiting(const HubBriefing& ctx, Text& text) {
   const Waiting& waiting = ctx.waiting;
   text.heading("WAITING FOR YOU");
   text.item("inbox: " + std::to_string(waiting.inbox_open) + " open");
+  if (waiting.blockers.empty()) text.item("blockers: none open");
   text.items(waiting.blockers);
   text.item("knowledge: " + std::to_string(waiting.pending) + " pending input(s)");
   text.item("budget: " + ctx.budget);

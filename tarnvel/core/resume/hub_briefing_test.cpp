@@ -74,6 +74,7 @@ TEST(HubBriefingOf, an_empty_hub) {
 
 == WAITING FOR YOU
    inbox: 0 open
+   blockers: none open
    knowledge: 0 pending input(s)
    budget: ok — no governed file over the cap
 
