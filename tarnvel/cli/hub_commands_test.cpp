@@ -106,7 +106,8 @@ TEST(HubCreate, LetsEveryTeamUseItsOwnWords) {
               AllOf(HasSubstr("  type: recipe\n"), HasSubstr("  status: On the list\n"),
                     HasSubstr("## 🥣 Dough\n"), Not(HasSubstr("Hours"))));
   EXPECT_THAT(in_hub("bakery", {"card", "start", "CC-1"}), StartsWith("✔ CC-1 → In the oven · ana\n"));
-  EXPECT_THAT(in_hub("bakery", {"playbook", "implement-ai-card"}), HasSubstr("- Name of the shop: Crumb & Co\n"));
+  EXPECT_THAT(in_hub("bakery", {"playbook", "implement-ai-card"}),
+              HasSubstr("- Name of the shop: Crumb & Co\n"));
 
   for (const char* story : {"Карта", "Возврат"}) {
     in_hub("russian", {"card", "new", "--section", "oplata", "--story", story, "--task", story});
