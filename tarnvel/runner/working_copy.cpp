@@ -8,6 +8,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/git_facts.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/identity.h"
@@ -150,7 +151,7 @@ Delivery WorkingCopy::collect() const {
   if (!note.map().has("message")) return {};
   const std::string home = usual_branch(), start = note.get("head").text();
   Delivery collected;
-  if (!answer({"ls-files", "--unmerged"}).empty()) {
+  if (!checkout::unmerged_files(path_).empty()) {
     collected = set_aside("the agent left a merge unfinished, and its work", start);
   } else {
     std::string problem = commit_all(note.get("message").text(), note.get("author").list());
@@ -179,7 +180,7 @@ Delivery WorkingCopy::merge_others() const {
   if (!merged.notes.empty()) problem = commit_all(join(merged.notes, "\n"));
   if (problem.empty()) problem = git({"merge", "--quiet", "--ff", "--no-edit", of_others()}, path_);
   if (problem.empty()) return merged;
-  const bool conflicts = !answer({"ls-files", "--unmerged"}).empty();
+  const bool conflicts = !checkout::unmerged_files(path_).empty();
   git({"merge", "--abort"}, path_);
   if (!conflicts) return {std::move(merged.notes), problem, false};
   return set_aside("unpushed work conflicts with what others did there, and", of_others());
@@ -273,8 +274,8 @@ bool WorkingCopy::is_changed_since(const std::string& start) const {
 }
 
 std::string WorkingCopy::usual_branch() const {
-  const std::string of_origin = answer({"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"});
-  return of_origin.empty() ? git_facts::branch_of(path_) : of_origin.substr(of_origin.find('/') + 1);
+  const std::string usual = checkout::usual_branch(path_);
+  return usual.empty() ? git_facts::branch_of(path_) : usual;
 }
 
 Value WorkingCopy::read_note() const {

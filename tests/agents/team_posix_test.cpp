@@ -140,7 +140,7 @@ TEST_F(Team, words_from_the_board_outlive_a_conflict_and_its_mending) {
 
   EXPECT_THAT(note("K-1", "lost"), AllOf(StartsWith("409"), HasSubstr(MERGED), HasSubstr("git commit")));
   EXPECT_THAT(note("K-2", "during the merge"), StartsWith("200"));
-  EXPECT_THAT(ana.get("card/K-1"), AllOf(HasSubstr("before the pull"), HasSubstr(MERGED)));
+  EXPECT_THAT(ana.get("card/K-1/panel"), AllOf(HasSubstr("before the pull"), HasSubstr(MERGED)));
   EXPECT_TRUE(eventually(
       [&] { return ana.get("board").find("k-1.md: " + std::string(MERGED)) != std::string::npos; }));
 

@@ -70,10 +70,10 @@ class Story(BoardTest):
                                       {"title": "A prize for the best tool"}]})
         self.done("breakdown/" + self.post("breakdown", key="TS-20")["job"])
         self.assertEqual(len(self.get("breakdown")["proposal"]["cards"]), 2)
-        self.expect_changes({"cards/_files/.plan/breakdown.json": NEW})
+        self.expect_changes({"cards/_files/.plan/breakdown-ts-20.json": NEW})
 
         self.assertEqual(self.post("breakdown", action="apply", cards=[0])["created"], ["TS-21"])
-        self.expect_changes({CARD: NEW, "cards/_files/.plan/breakdown.json":
+        self.expect_changes({CARD: NEW, "cards/_files/.plan/breakdown-ts-20.json":
                              swap('  "status": "proposed",', '  "status": "applied",')})
 
     def work_on_its_card(self):

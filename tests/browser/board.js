@@ -66,6 +66,8 @@ export class Board {
   }
 
   async close() {
+    // What is still under way would fail a test that has passed.
+    await this.page?.unrouteAll({ behavior: 'ignoreErrors' });
     await this.page?.context().close();
     await this.machine.close();
   }

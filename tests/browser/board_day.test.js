@@ -1,4 +1,5 @@
 // A whole day at the board: what she does stays done, while others go on working.
+import { spawnSync } from 'node:child_process';
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -99,11 +100,23 @@ journey(
 );
 
 journey('a merge that nobody has finished is said at the top of the card', {}, async (board, page) => {
-  const ours = '- _2026-01-03 — → **Revise** by ines: <<<<<<< HEAD';
-  board.edit(
-    board.cardFile('TS-13'),
-    (text) => `${text.trimEnd()}\n<<<<<<< HEAD\n${ours}\n=======\n- theirs\n>>>>>>> 1c2d3e4\n`,
-  );
+  const git = (...words) =>
+    spawnSync('git', ['-c', 'user.name=ines', '-c', 'user.email=ines@toolshed.example', ...words], {
+      cwd: board.hub,
+      env: board.machine.env,
+    });
+  const write = (line) => {
+    board.edit(board.cardFile('TS-13'), (text) => `${text.trimEnd()}\n${line}\n`);
+    git('commit', '-qam', line);
+  };
+  git('init', '-q');
+  git('add', '-A');
+  git('commit', '-qm', 'The hub');
+  git('branch', 'theirs');
+  write('- _2026-01-03 — → **Revise** by ines: no_');
+  git('switch', '-q', 'theirs');
+  write('- _2026-01-03 — → **Revise** by mira: not yet_');
+  assert.notEqual(git('merge', '-q', '-').status, 0);
   await board.goTo('card=TS-13');
   await board.sees(/^Two versions of this file were merged/, board.panel);
   assert.equal(await board.panel.getByText('Sent back by').count(), 0);

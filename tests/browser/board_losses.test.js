@@ -29,7 +29,7 @@ journey('what was typed outlives a broken configuration, and its card', {}, asyn
   const editor = board.panel.locator('.editor textarea');
   await editor.fill('An hour of thinking');
   const sound = board.read('tarnvel.yml');
-  const refused = page.waitForResponse((reply) => reply.url().endsWith('/card/TS-14') && !reply.ok());
+  const refused = page.waitForResponse((reply) => reply.url().includes('/card/TS-14') && !reply.ok());
   board.edit('tarnvel.yml', (text) => `${text}\n: [`);
   await refused;
   await board.sees('What you see may be out of date');
