@@ -33,7 +33,11 @@ async function writeWhile(board, field, happens, told) {
   await page.evaluate('refresh()');
   if (told) await board.sees(told);
   await page.keyboard.type(REST);
-  assert.equal(await page.evaluate(() => document.activeElement.value), BEGINNING + REST);
+  const { value, maxLength } = await page.evaluate(() => {
+    const { value, maxLength } = document.activeElement;
+    return { value, maxLength };
+  });
+  assert.equal(value, (BEGINNING + REST).slice(0, maxLength > 0 ? maxLength : undefined));
 }
 
 const setStatus = (key, status) => (board) =>
