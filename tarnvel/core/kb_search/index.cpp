@@ -73,7 +73,7 @@ fs::path note_file(const fs::path& hub) {
 }
 
 std::string note_text(FileTime stored, const std::string& head) {
-  return std::to_string(stored.time_since_epoch().count()) + " " + head;
+  return std::to_string(static_cast<std::int64_t>(stored.time_since_epoch().count())) + " " + head;
 }
 
 bool is_ancestor(const fs::path& hub, const std::string& commit, const std::string& of) {

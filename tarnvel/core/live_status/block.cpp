@@ -9,7 +9,7 @@
 namespace tarnvel::live_status {
 namespace {
 
-constexpr std::string_view WRITING = LIVE_PREFIXES[0], THINKING = LIVE_PREFIXES[1];
+constexpr std::string_view WRITING = LIVE_PREFIXES[0];
 constexpr std::array<std::string_view, 4> WRITE_TOOLS = {"Write", "Edit", "MultiEdit", "NotebookEdit"};
 constexpr std::array<std::string_view, 1> HEADING_TOOLS = {"Write"};
 constexpr std::size_t HEAD_KEEP = 2000, LINE_KEEP = 300, HEADING_KEEP = 80;
