@@ -13,15 +13,10 @@
 
 namespace tarnvel::testing {
 
-namespace {
-
-/// Tests say HOME for the home folder on every system.
 void set_variable(const std::string& name, const std::optional<std::string>& value) {
   set_env(name, value);
   if (name == "HOME" && HOST_STYLE == Style::WINDOWS) set_env("USERPROFILE", value);
 }
-
-}  // namespace
 
 Folder::Folder() {
   std::random_device random;

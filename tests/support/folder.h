@@ -34,6 +34,8 @@ class Folder {
   std::filesystem::path path_;
 };
 
+/// Sets an environment variable for good; HOME means the home folder on every system.
+void set_variable(const std::string& name, const std::optional<std::string>& value);
 /// Sets an environment variable (nothing: removes it) while it lives.
 class Env {
  public:

@@ -10,10 +10,12 @@ extern "C" const char* __asan_default_options() { return "quarantine_size_mb=8";
 
 int main(int argc, char** argv) {
   tarnvel::testing::Folder home;
-  tarnvel::testing::Env home_variable("HOME", home.path().string());
-  tarnvel::testing::Env registry("TARNVEL_REGISTRY_DIR", (home / "registry").string());
-  tarnvel::testing::Env runners_list("TARNVEL_HUB_LIST", std::nullopt), actor("TARNVEL_ACTOR", std::nullopt);
-  tarnvel::testing::Env system_config("GIT_CONFIG_NOSYSTEM", "1");
+  // For good: threads of what was tested may still read them when the tests have ended.
+  tarnvel::testing::set_variable("HOME", home.path().string());
+  tarnvel::testing::set_variable("TARNVEL_REGISTRY_DIR", (home / "registry").string());
+  tarnvel::testing::set_variable("GIT_CONFIG_NOSYSTEM", "1");
+  for (const char* name : {"TARNVEL_HUB_LIST", "TARNVEL_ACTOR"})
+    tarnvel::testing::set_variable(name, std::nullopt);
   ::testing::InitGoogleMock(&argc, argv);
   return RUN_ALL_TESTS();
 }
