@@ -5,4 +5,9 @@ class Refusal extends Error {
     this.reply = reply;
     this.status = status;
   }
+
+  /** What there is to say of it now. */
+  get words() {
+    return this.message;
+  }
 }

@@ -2,7 +2,17 @@
 
 let serverLost = false;
 const PROGRAM_STOPPED = 'The program behind this page has stopped. Start it again; what you typed is kept.';
-const PROGRAM_BACK = 'This was not sent. The program is back: try again.';
+
+/** The request has reached nobody. */
+class NotSent extends Refusal {
+  constructor() {
+    super(PROGRAM_STOPPED);
+  }
+
+  get words() {
+    return serverLost ? this.message : 'This was not sent. The program is back: try again.';
+  }
+}
 
 /** Paths count from the hub's own, unless they begin with "/". */
 const apiUrl = (path) => (path.startsWith('/') ? path : `/api/hub/${HUB}/${path}`);
@@ -31,7 +41,7 @@ async function request(path, body) {
     text = await textOf(response);
   } catch {
     serverLost = true;
-    throw new Refusal(PROGRAM_STOPPED);
+    throw new NotSent();
   }
   serverLost = false;
   if (response.ok) return text;

@@ -123,12 +123,12 @@ function overtakenNote(told, words, ...ways) {
 function refusalOf(form, name) {
   if (!form.refusal || (name ? form.refusal.reply.field !== name : form.claimed)) return null;
   if (name) form.claimed = true;
-  const { message } = form.refusal;
+  const { words, message } = form.refusal;
   return h(
     'p.refusal',
     { role: 'alert', id: name && `${form.id}-${name}-refusal` },
     icon('warning'),
-    message === PROGRAM_STOPPED && !serverLost ? PROGRAM_BACK : capital(message),
+    capital(words ?? message),
   );
 }
 
