@@ -110,13 +110,15 @@ TEST_F(Harness, only_a_write_run_gets_the_shell) {
   EXPECT_TRUE(write.ends_with(",EnterPlanMode,ExitPlanMode|--add-dir|a b|--model=--x|--resume=s-1|"))
       << write;
   const std::string chat = arguments_of(DEFAULT_ID, {.resume = "s-1", .editable = {"/no/such/cards"}});
-  EXPECT_THAT(chat, HasSubstr(",Edit(//no/such/cards/**)|"));
+  EXPECT_THAT(chat, HasSubstr("," + edit_rule("/no/such/cards").value() + "|"));
   EXPECT_TRUE(chat.ends_with("|--model=default|--resume=s-1|")) << "the model chosen before would stay";
   for (const char* bad : {"a b", "--last"}) EXPECT_THROW(start("codex-cli", {.resume = bad}), ValueError);
 }
 
 TEST_F(Harness, a_folder_cannot_widen_the_rules) {
-  EXPECT_EQ(edit_rule("/no/such/cards"), "Edit(//no/such/cards/**)");
+  // A drive, where there is one, stands before the folders.
+  EXPECT_THAT(edit_rule("/no/such/cards").value(),
+              ::testing::AllOf(::testing::StartsWith("Edit(//"), ::testing::EndsWith("/no/such/cards/**)")));
   for (const char* name : {"/a),Bash,Write,Skill(b/cards", "/a,Bash,b/cards", "/home/**/cards"}) {
     EXPECT_EQ(edit_rule(name), std::nullopt) << name;
   }
