@@ -70,7 +70,11 @@ TEST_F(HubCommit, pushes_exactly_the_named_files) {
 
 TEST_F(HubCommit, takes_more_files_than_a_command_line) {
   std::vector<fs::path> files;
-  for (int i = 0; i < 10'000; ++i) files.emplace_back(std::to_string(i) + std::string(230, 'x'));
+  // In a hundred folders, for some systems read a whole folder to find one name.
+  for (int i = 0; i < 10'000; ++i) {
+    files.push_back(fs::path(std::to_string(i % 100)) / (std::to_string(i) + std::string(230, 'x')));
+  }
+  for (int i = 0; i < 100; ++i) fs::create_directory(hub / std::to_string(i));
   for (const fs::path& file : files) write_text(hub / file, "");
   EXPECT_TRUE(commit_and_push(hub, files, "many").committed);
   EXPECT_EQ(git(root, {"status", "--porcelain"}), "");
