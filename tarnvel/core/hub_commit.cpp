@@ -31,10 +31,11 @@ Args with_files(Args args, const std::vector<std::string>& files) {
   return args;
 }
 
+constexpr std::size_t LONGEST = 16'000;  // bytes of names in a command line, half of what Windows takes
+
 /// Thousands of files are too many for a command line, which git then gets on its input.
 GitAnswer git_on_files(Args args, const std::vector<std::string>& files, const fs::path& root,
                        double timeout) {
-  constexpr std::size_t LONGEST = 16'000;  // bytes, half of what Windows takes
   const std::string names = join(files, std::string_view("\0", 1));
   if (names.size() < LONGEST) return identity::_git(with_files(std::move(args), files), root, timeout);
   args.insert(args.end(), {"--pathspec-from-file=-", "--pathspec-file-nul"});
@@ -63,9 +64,11 @@ std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const s
     const std::optional<std::string> name = below(resolve(file), top);
     if (name) add_new(tarnvel::exists(file) ? kept : missing, name->empty() ? "." : *name);
   }
-  constexpr std::ptrdiff_t MOST = 500;  // in a command line
   for (auto from = missing.begin(); from != missing.end();) {
-    const auto to = from + std::min(MOST, missing.end() - from);
+    auto to = from;
+    for (std::size_t size = 0; to != missing.end() && (to == from || size + to->size() < LONGEST); ++to) {
+      size += to->size() + 1;
+    }
     const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, {from, to}), root, FILES_TIMEOUT);
     from = to;
     if (!ok(tracked)) continue;
