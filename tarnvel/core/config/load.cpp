@@ -65,10 +65,11 @@ Value read_document(const std::string& text, Findings& findings) {
   }
 }
 
-/// What lies in the hub's own repository is there in every clone; anything else only beside a person's.
+/// What lies in the hub's own repository is there in every clone; anything else only with a person's.
 fs::path place_of_code(const fs::path& hub, const std::string& path) {
   const fs::path place = normalized(hub / path);
-  return below(place, hub) ? place : normalized(registry::place_among_code(hub) / path);
+  return below(place, hub) && tarnvel::exists(place) ? place
+                                                     : normalized(registry::place_among_code(hub) / path);
 }
 
 void read_workspace(Config& cfg, const Block& workspace) {
