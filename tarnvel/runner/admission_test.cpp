@@ -5,12 +5,6 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::AllOf;
-using ::testing::Contains;
-using ::testing::HasSubstr;
-using ::testing::Not;
-using ::testing::StartsWith;
-
 /// A machine that takes only signed jobs and has accepted ada, and a cloud that has ada's signed requests but
 /// not her key.
 class Admission : public RunnerTest {

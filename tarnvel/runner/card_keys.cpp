@@ -1,5 +1,6 @@
 #include "tarnvel/runner/card_keys.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <set>
@@ -102,14 +103,14 @@ void rename_cards(const fs::path& clone, const Tree& ours, const Tree& base, con
 
 }  // namespace
 
-std::vector<std::string> give_free_keys(const fs::path& clone, const std::string& others) {
+std::string give_free_keys(const fs::path& clone, const std::string& others) {
   const auto base = identity::git_output({"merge-base", "HEAD", others}, clone, GIT_TIMEOUT);
   if (!base) return {};  // git tells when it merges
   const Tree before = tree_of(clone, std::string(trim(*base))), ours = tree_of(clone, "HEAD"),
              theirs = tree_of(clone, others);
   const auto their_cards = new_cards(theirs, before);
   std::map<std::string, std::string> new_keys;
-  std::vector<std::string> notes;
+  std::vector<std::string> changes;
   std::optional<nodes::Keys> free;
   for (const auto& [key, path] : new_cards(ours, before)) {
     const auto twin = their_cards.find(key);
@@ -118,11 +119,22 @@ std::vector<std::string> give_free_keys(const fs::path& clone, const std::string
     if (twin == their_cards.end() || is_same) continue;
     if (!free) free.emplace(config::load_config(clone), names_in(theirs));
     new_keys[key] = free->next();
-    notes.push_back("the new card " + key + " is now " + new_keys[key] + ", for others made a card " + key +
-                    " meanwhile");
+    changes.push_back(key + " is now " + new_keys[key]);
   }
-  if (!new_keys.empty()) rename_cards(clone, ours, before, Renaming(new_keys));
-  return notes;
+  if (changes.empty()) return "";
+  rename_cards(clone, ours, before, Renaming(new_keys));
+  return "others took the keys of new cards meanwhile: " + join(changes, ", ");
+}
+
+bool is_key_in_use(const fs::path& clone, const std::string& from, const std::string& to,
+                   const fs::path& persons) {
+  const auto open = identity::git_output(
+      {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all"}, persons, GIT_TIMEOUT);
+  if (!open) throw ProcessError("git cannot tell what is open in " + path_text(persons));
+  const auto cards = new_cards(tree_of(clone, to), tree_of(clone, from));
+  return std::ranges::any_of(split(*open, std::string_view("\0", 1)), [&](std::string_view entry) {
+    return entry.size() > 3 && cards.contains(key_of(std::string(entry.substr(3))));
+  });
 }
 
 }  // namespace tarnvel::runner

@@ -8,75 +8,7 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::AllOf;
-using ::testing::Contains;
-using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-using ::testing::IsEmpty;
-using ::testing::Not;
-using ::testing::StartsWith;
 using Jobs = RunnerTest;
-
-TEST_F(Jobs, go_from_pairing_to_done_and_the_ledger_tells_it_all) {
-  agent.plan({{{"say", "Reading the card."}},
-              {{"run", "echo \"actor=$TARNVEL_ACTOR\"; env"}},
-              {{"say", "One thing is open."}},
-              FakeAgent::ask(),
-              {{"write", (clone() / "notes.md").string()}, {"text", "SQLite it is\n"}},
-              {{"say", "Done:\n" + std::string(400, 'x')}}});
-  std::string printed =
-      command({"runner", "connect", "--cloud", cloud.url() + "/", "--code", PlayedCloud::CODE});
-  EXPECT_EQ(printed, "✔ paired with Acme Ltd (" + cloud.url() + ")\n0");
-  const std::string id = implement({{"teammate_handle", "Robin"}});
-  start();
-
-  const Value asked = question(id);
-  EXPECT_EQ(asked.get("preface").text(), "One thing is open.");
-  EXPECT_EQ(json_line(state().get("job")),
-            R"({"id": "job-1", "type": "implement", "label": "card SH-1", "hub": "Shop"})");
-  cloud.answer(asked.get("qid"), {{"Which database?", "SQLite"}});
-  EXPECT_EQ(outcome(id), "done: Done:\n" + std::string(294, 'x'));
-  EXPECT_THAT(trail(id), ElementsAre("Reading the card.", "▸ Bash", "One thing is open.", "▸ Write notes.md",
-                                     "Done:", std::string(400, 'x'), "✔ the hub's changes are pushed"));
-  EXPECT_THAT(agent.log(), AllOf(HasSubstr("Run the implement-ai-card playbook for SH-1"),
-                                 HasSubstr("actor=Robin"), HasSubstr(R"("Which database?": "SQLite")")));
-  EXPECT_EQ(testing::git(cloud.repository(), {"show", "main:notes.md"}), "SQLite it is");
-  EXPECT_EQ(testing::git(cloud.repository(), {"log", "-1", "--format=%an: %s"}),
-            "Robin: card SH-1 (cloud job job-1)");
-
-  const Value record = job_ledger::record(_audit_root(), id);
-  EXPECT_EQ(record.get("status").text(), "done");
-  EXPECT_EQ(record.get("argv").list().size(), 1u);
-  EXPECT_THAT(record.get("prompt").text(), HasSubstr("Request of ada"));
-  EXPECT_THAT(json_line(record.get("stdin_after")), HasSubstr("SQLite"));
-  EXPECT_EQ(record.get("trail_sent"), Value(trail(id)));
-  EXPECT_THAT(json_line(record.get("questions")), HasSubstr(R"("answered_by": "bo", "closed": true)"));
-  EXPECT_EQ(record.get("answer_full").text().size(), 406u);
-  std::size_t bytes = 0;
-  const std::string received = cloud.received();
-  for (const std::string_view line : lines_lf(received)) {
-    if (line.starts_with("/api/runner/jobs/")) bytes += line.size() - line.find(' ') - 1;
-  }
-  EXPECT_EQ(record.get("bytes_sent"), Value(bytes));
-  EXPECT_THAT(command({"runner", "ledger"}), HasSubstr("acme     job-1  implement  done    ada  7"));
-  EXPECT_EQ(command({"runner", "ledger", "job-"}), json_pretty(record) + "\n0");
-
-  // The next job is another person's.
-  agent.plan({{{"run", "echo \"then=$TARNVEL_ACTOR.\""}}});
-  EXPECT_EQ(outcome(implement()), "done: ");
-  EXPECT_THAT(agent.log(), HasSubstr("then=."));
-
-  printed += stop();
-  EXPECT_THAT(printed + agent.log() + cloud.received(), Not(HasSubstr(PlayedCloud::TOKEN)));
-  EXPECT_THAT(printed, AllOf(Not(HasSubstr("Reading")), Not(HasSubstr(PlayedCloud::CODE))));
-  for (const auto& entry : fs::recursive_directory_iterator(machine.path())) {
-    if (HOST_STYLE == Style::POSIX && is_inside(entry, _audit_root())) {
-      EXPECT_EQ(entry.status().permissions() & ~fs::perms::owner_all, fs::perms::none) << entry;
-    }
-    if (!entry.is_regular_file() || entry.path().filename() == "pairings.json") continue;
-    EXPECT_THAT(read_bytes(entry), Not(HasSubstr(PlayedCloud::TOKEN))) << entry;
-  }
-}
 
 TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   const std::string label = "Use ```LEAK_label```";
@@ -130,7 +62,7 @@ TEST_F(Jobs, let_no_marked_code_out_when_quotes_are_forbidden) {
   // An agent that fails may quote code too, and so may one whose answer cannot be used.
   const std::string failure =
       json_line(Map{{"type", "result"}, {"is_error", true}, {"result", "~~~\nLEAK_error\n~~~"}});
-  if (HOST_STYLE == Style::POSIX && is_dir("/proc/self/fd")) {
+  if (is_dir("/proc/self/fd")) {
     agent.plan({{{"run", "printf '%s\\n' '" + failure + "' >/proc/$PPID/fd/1"}}, {{"exit", 1}}});
     EXPECT_THAT(outcome(implement({{"no_code_quotes", true}})), StartsWith("failed: [code omitted"));
 
@@ -390,7 +322,7 @@ TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
   const std::string next = implement();
   outcome(next);
   EXPECT_THAT(trail(next).back(),
-              AllOf(StartsWith("⚠ the hub's changes are not pushed: "), HasSubstr("closed for …")));
+              AllOf(StartsWith("⚠ the hub's changes are not pushed yet"), HasSubstr("closed for …")));
 }
 
 TEST_F(Jobs, start_from_the_clouds_hub_even_after_a_conflict) {
@@ -403,8 +335,11 @@ TEST_F(Jobs, start_from_the_clouds_hub_even_after_a_conflict) {
   agent.release();
   EXPECT_THAT(outcome(id), StartsWith("done: ⚠ the hub's changes are not pushed: "));
   const std::string line = trail(id).back();
-  EXPECT_THAT(line, HasSubstr("is kept on the runner's machine, in runner-hubs/acme/SH-0d9f3c1e, branch "));
-  EXPECT_EQ(testing::git(clone(), {"show", line.substr(line.rfind(' ') + 1) + ":notes.md"}), "ours");
+  const fs::path hers = cloud.teammate.path();
+  for (const char* setting : {"user.name", "user.email"}) testing::git(hers, {"config", setting, "ada"});
+  const RunResult pull = run({"sh", "-c", line.substr(line.find("git pull"))}, {.cwd = hers});
+  EXPECT_THAT(pull.out, HasSubstr("CONFLICT")) << line << pull.err;
+  EXPECT_THAT(read_text(hers / "notes.md"), AllOf(HasSubstr("theirs"), HasSubstr("ours")));
 
   agent.plan({});
   const std::string next = implement();

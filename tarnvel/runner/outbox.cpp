@@ -8,7 +8,6 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/redact.h"
-#include "tarnvel/runner/working_copy.h"
 
 namespace tarnvel::runner {
 
@@ -114,18 +113,16 @@ std::string Outbox::send(const Cloud& cloud) {
   return refusal;
 }
 
-std::vector<std::string> Outbox::deliver_late_work() {
-  std::vector<std::string> told;
+std::vector<Delivery> Outbox::deliver_late_work() {
+  std::vector<Delivery> deliveries;
   for (const fs::path& clone : std::set(late_)) {
-    const Delivery delivery = is_dir(clone) ? deliver_from(clone) : Delivery();
+    Delivery delivery = is_dir(clone) ? deliver_from(clone) : Delivery();
     if (!delivery.is_final) continue;
     late_.erase(clone);
     save();
-    told.insert(told.end(), delivery.notes.begin(), delivery.notes.end());
-    told.push_back(delivery.problem.empty() ? "✔ the hub has the work that was late"
-                                            : "⚠ " + delivery.problem);
+    deliveries.push_back(std::move(delivery));
   }
-  return told;
+  return deliveries;
 }
 
 std::string Outbox::deliver(const Cloud& cloud, job_ledger::JobLedger* ledger) {
@@ -142,17 +139,21 @@ void Outbox::send_trail(const Cloud& cloud, job_ledger::JobLedger* ledger) {
 }
 
 void Outbox::hand_over_work(const Cloud& cloud, job_ledger::JobLedger* ledger) {
-  Delivery delivery = deliver_from(content_.clone);
-  std::vector<std::string>& lines = delivery.notes;
-  if (!delivery.problem.empty()) lines.push_back("⚠ the hub's changes are not pushed: " + delivery.problem);
-  if (!delivery.is_final) lines.back() += " — they wait on the runner's machine, which tries again";
-  for (std::string& line : lines)
+  const Delivery delivery = deliver_from(content_.clone);
+  std::vector<std::string> warnings = delivery.notes;
+  if (!delivery.problem.empty()) {
+    warnings.insert(warnings.begin(), std::string("⚠ the hub's changes are not pushed") +
+                                          (delivery.is_final ? ": " : " yet, the runner tries again: ") +
+                                          delivery.problem);
+  }
+  for (std::string& line : warnings)
     line = collapse(content_.forbids_code ? redact::strip_code(line).text : line);
 
-  const std::vector<std::string> warnings = lines;
+  std::vector<std::string> lines = warnings;
   if (delivery.problem.empty()) lines.emplace_back("✔ the hub's changes are pushed");
   Post trail = {"/trail", Map{{"lines", List(lines.begin(), lines.end())}}, false};
   if (delivery.is_final) {
+    late_.erase(content_.clone);
     content_.posts.insert(content_.posts.begin(), std::move(trail));
   } else {
     // Where the cloud itself is out of reach, all this is tried again, and told once.

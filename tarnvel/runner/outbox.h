@@ -8,6 +8,7 @@
 
 #include "tarnvel/core/job_ledger.h"
 #include "tarnvel/runner/cloud.h"
+#include "tarnvel/runner/working_copy.h"
 
 /// What an account's cloud has yet to be told of a job.
 namespace tarnvel::runner {
@@ -44,8 +45,8 @@ class Outbox {
   /// take the outcome, or "". `CloudError` when something is left for another time. An outcome does not wait
   /// for a hub that is out of reach.
   std::string send(const Cloud& cloud);
-  /// Tries again with the hubs that were. What people should know of it.
-  std::vector<std::string> deliver_late_work();
+  /// Tries again with the hubs that were. What became of the work that need not be tried again.
+  std::vector<Delivery> deliver_late_work();
 
  private:
   std::string deliver(const Cloud& cloud, job_ledger::JobLedger* ledger);

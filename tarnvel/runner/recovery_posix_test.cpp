@@ -6,21 +6,9 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::AllOf;
-using ::testing::Contains;
-using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-using ::testing::IsEmpty;
-using ::testing::Not;
-using ::testing::StartsWith;
-
 /// What becomes of a job's work when something goes wrong around it.
 class Recovery : public RunnerTest {
  protected:
-  /// Of the cloud's hub.
-  std::string files() const {
-    return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});
-  }
   /// Writes one file, commits another, and waits.
   void plan_half_a_job(const fs::path& hub) const {
     const std::string in_hub = "cd '" + testing::script_path(hub) + "' && ";
@@ -38,7 +26,6 @@ class Recovery : public RunnerTest {
 };
 
 TEST_F(Recovery, a_killed_runner_tells_the_cloud_and_the_repeated_job_brings_all_its_work) {
-  SKIP_ON_WINDOWS("there is no kill");
   plan_half_a_job(clone());
   const std::string id = implement();
   start_half_a_job(id);
@@ -58,29 +45,7 @@ TEST_F(Recovery, a_killed_runner_tells_the_cloud_and_the_repeated_job_brings_all
   EXPECT_THAT(trail(id), Contains("✔ the hub's changes are pushed"));
 }
 
-TEST_F(Recovery, a_stopped_jobs_work_is_set_aside_when_another_job_comes) {
-  plan_half_a_job(clone());
-  const std::string id = implement();
-  start_half_a_job(id);
-  stop();
-  EXPECT_EQ(outcome(id), "stopped: the runner was stopped");
-  EXPECT_THAT(files(), AllOf(Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
-
-  agent.plan({{{"write", (clone() / "whole.md").string()}, {"text", "whole"}}});
-  start();
-  const std::string next = implement();
-  EXPECT_EQ(outcome(next), "done: ");
-  EXPECT_THAT(files(),
-              AllOf(HasSubstr("whole.md"), Not(HasSubstr("open.md")), Not(HasSubstr("committed.md"))));
-  const std::string line = trail(next).front();
-  ASSERT_THAT(line,
-              StartsWith("⚠ what the job " + id + " left unfinished is kept on the runner's machine, in"));
-  EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", line.substr(line.rfind(' ') + 1)}),
-              AllOf(HasSubstr("open.md"), HasSubstr("committed.md")));
-}
-
 TEST_F(Recovery, a_service_that_ends_all_its_programs_at_once_publishes_nothing) {
-  SKIP_ON_WINDOWS("there is no such signal");
   plan_half_a_job(clone());
   const std::string id = implement();
   start_half_a_job(id);
@@ -91,7 +56,6 @@ TEST_F(Recovery, a_service_that_ends_all_its_programs_at_once_publishes_nothing)
 }
 
 TEST_F(Recovery, what_a_repeated_job_leaves_is_set_aside_too) {
-  SKIP_ON_WINDOWS("there is no kill");
   plan_half_a_job(clone());
   const std::string id = implement();
   start_half_a_job(id);
@@ -110,12 +74,11 @@ TEST_F(Recovery, what_a_repeated_job_leaves_is_set_aside_too) {
   EXPECT_EQ(outcome(next), "done: Finished.");
   EXPECT_EQ(testing::git(clone(), {"status", "--porcelain"}), "");
   const std::string line = trail(next).front();
-  EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", line.substr(line.rfind(' ') + 1)}),
+  EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", set_aside(line)}),
               AllOf(HasSubstr("open.md"), HasSubstr("committed.md"), HasSubstr("later.md")));
 }
 
 TEST_F(Recovery, no_outage_and_no_kill_loses_an_outcome) {
-  SKIP_ON_WINDOWS("there is no kill");
   agent.plan(
       {{{"write", (clone() / "notes.md").string()}, {"text", "kept"}}, agent.hold(), {{"say", "Written."}}});
   const std::string id = implement();

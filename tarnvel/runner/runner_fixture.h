@@ -19,6 +19,15 @@ using testing::eventually;
 using testing::FakeAgent;
 using testing::PlayedCloud;
 
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
 /// A machine of its own that runs the built program, with the fake agent, against a played cloud.
 class RunnerTest : public ::testing::Test {
  protected:
@@ -108,6 +117,8 @@ class RunnerTest : public ::testing::Test {
     }
     return lines;
   }
+  /// The branch that the trail's line names.
+  static std::string set_aside(const std::string& line) { return line.substr(line.rfind(' ') + 1); }
   /// Waits for the job's first question.
   Value question(const std::string& id) const {
     const std::string path = "jobs/" + id + "/question";
@@ -115,6 +126,10 @@ class RunnerTest : public ::testing::Test {
   }
   bool agent_is_told(std::string_view text) const {
     return eventually([&] { return agent.log().find(text) != std::string::npos; });
+  }
+  /// Of the cloud's hub.
+  std::string files() const {
+    return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});
   }
   /// Where the runner clones the hub to.
   fs::path clone() const { return resolve(machine / "runner-hubs" / "acme" / "SH-0d9f3c1e"); }

@@ -104,7 +104,11 @@ class Service {
     state_["cloud"] = cloud.pairing().cloud;
     state_["runner"] = cloud.pairing().runner;
     settle(cloud);
-    for (const std::string& line : outbox_.deliver_late_work()) say(key_, line);
+    for (const Delivery& late : outbox_.deliver_late_work()) {
+      for (const std::string& note : late.notes) say(key_, "· " + note);
+      if (late.problem.empty()) say(key_, "✔ nothing waits for the hub any more");
+      if (!late.problem.empty()) note_error("late work has not reached the hub: " + late.problem);
+    }
     if (tarnvel::exists(_paused_flag())) {
       show("paused");
       return false;
@@ -119,8 +123,8 @@ class Service {
       throw;
     }
     state_["cloud_limit"] = claimed.summary_chars;
-    if (std::exchange(is_failing_, false)) {
-      state_["last_error"] = "";
+    if (const std::string failure = std::exchange(failure_, ""); !failure.empty()) {
+      if (state_["last_error"].text() == failure) state_["last_error"] = "";
       say(key_, "✔ in touch with " + cloud.pairing().label() + " again");
     }
     if (claimed.job) {
@@ -189,7 +193,7 @@ class Service {
   }
 
   void failed(std::string_view state, const std::string& why) {
-    is_failing_ = true;
+    failure_ = why;
     note_error(why);
     show(state);
     polls_to_wait_ = patience_ = std::clamp(2 * patience_, 1, LONGEST_WAIT);
@@ -230,7 +234,7 @@ class Service {
                 {"audit_note", ""}};
   int patience_ = 0, polls_to_wait_ = 0;
   std::string token_;
-  bool is_failing_ = false;
+  std::string failure_;  // why there was no job to be had last time
   double next_update_ = mono_now();
   std::string last_job_;
   Outbox outbox_;

@@ -6,10 +6,6 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::ElementsAre;
-using ::testing::EndsWith;
-using ::testing::HasSubstr;
-using ::testing::StartsWith;
 using Service = RunnerTest;
 
 TEST_F(Service, pairs_only_with_safe_addresses_and_only_for_a_person) {

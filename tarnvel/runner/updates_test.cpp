@@ -5,9 +5,6 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-
 class Updates : public RunnerTest {
  protected:
   Updates() {

@@ -1,14 +1,17 @@
 #include "tarnvel/runner/working_copy.h"
 
+#include <mutex>
 #include <optional>
 #include <utility>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/checkout.h"
+#include "tarnvel/core/config.h"
 #include "tarnvel/core/git_facts.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/identity.h"
@@ -59,6 +62,17 @@ std::vector<fs::path> locks_in(const fs::path& git_folder) {
   return locks;
 }
 
+/// Keeps git, and so agents that commit, from seeing what nobody shares.
+void hide_private_files(const fs::path& git_folder) {
+  std::string patterns;
+  for (const std::string_view but : repository::BUT_PRIVATE) patterns += std::string(but.substr(2)) + "\n";
+  const fs::path file = git_folder / "info" / "exclude";
+  const std::string text = is_file(file) ? read_bytes(file) : "";
+  if (text.find(patterns) != std::string::npos) return;
+  make_folders(file.parent_path());
+  write_text(file, text + "\n" + patterns);
+}
+
 /// Name and e-mail; empty when git's own are right.
 List author_of(const fs::path& clone) {
   const auto author = identity::author(clone);
@@ -74,8 +88,12 @@ std::string name_of(const Value& note) {
 
 }  // namespace
 
+WorkingCopy::WorkingCopy(fs::path path) : path_(std::move(path)), home_(checkout::usual_branch(path_)) {
+  if (home_.empty()) home_ = git_facts::branch_of(path_);
+}
+
 WorkingCopy::WorkingCopy(const Cloud& cloud, const std::string& guid)
-    : path_(resolve(own_clone(cloud, guid))) {
+    : WorkingCopy(resolve(own_clone(cloud, guid))) {
   registry::write_runners_list(clones_list(cloud.pairing().key), path_, cloud.pairing().cloud, guid,
                                persons_clone(cloud.hub_url(guid)));
 }
@@ -89,7 +107,7 @@ std::vector<std::string> WorkingCopy::prepare(const std::string& job) const {
   mend();
   const Value note = read_note();
   const bool is_finished = note.map().has("message"), goes_on = !is_finished && note.get("job").text() == job;
-  const std::string start = field_text(note.get("head"), "refs/heads/" + usual_branch()),
+  const std::string start = field_text(note.get("head"), "refs/heads/" + home_),
                     what = "what " + name_of(note) + " left unfinished";
   if (goes_on) finish("What " + name_of(note) + " did before it was interrupted");
   if (goes_on || is_finished) {
@@ -98,7 +116,7 @@ std::vector<std::string> WorkingCopy::prepare(const std::string& job) const {
   } else if (is_changed_since(start)) {
     tell(set_aside(what, start));
   }
-  tell(goes_on ? merge_others() : deliver());
+  tell(goes_on ? merge_others() : share());
   write_note(Map{{"job", job}, {"head", goes_on ? start : head()}});
   return told;
 }
@@ -110,8 +128,8 @@ std::string WorkingCopy::abandon() const {
   private_folder(folder);
   if (const auto error = rename_entry(path_, kept)) throw_os_error(error.value(), path_text(path_));
   return "the runner's clone of the hub was damaged and is made anew; the old one is kept on the runner's "
-         "machine, in the folder " +
-         shown_path(kept, folder.parent_path());
+         "machine, in " +
+         kept.generic_string();
 }
 
 bool WorkingCopy::finish(const std::string& message) const {
@@ -125,22 +143,28 @@ bool WorkingCopy::finish(const std::string& message) const {
 
 Delivery WorkingCopy::deliver() const {
   mend();
+  Delivery delivery = share();
+  try {
+    if (delivery.problem.empty()) update_persons_clone();
+  } catch (const Error& error) {
+    swallowed("A person's clone of the hub stays behind", error);
+  }
+  return delivery;
+}
+
+Delivery WorkingCopy::share() const {
   Delivery delivery = collect();
   std::optional<std::string> known;
   for (std::string refusal; delivery.problem.empty();) {
     Delivery merged = merge_others();
     merged.notes.insert(merged.notes.begin(), delivery.notes.begin(), delivery.notes.end());
     delivery = std::move(merged);
-    if (!delivery.problem.empty()) break;
-    if (!has_unshared("HEAD")) {
-      update_persons_clone();
-      break;
-    }
+    if (!delivery.problem.empty() || !has_unshared("HEAD")) break;
     // A push is refused when somebody else was first, and then there is something new to merge.
     std::string others = answer({"rev-parse", of_others()});
     if (known == others) return {std::move(delivery.notes), refusal, false};
     known = std::move(others);
-    refusal = git({"push", "--quiet", "origin", "HEAD:refs/heads/" + usual_branch()}, path_);
+    refusal = git({"push", "--quiet", "origin", "HEAD:refs/heads/" + home_}, path_);
   }
   return delivery;
 }
@@ -149,20 +173,20 @@ Delivery WorkingCopy::deliver() const {
 Delivery WorkingCopy::collect() const {
   const Value note = read_note();
   if (!note.map().has("message")) return {};
-  const std::string home = usual_branch(), start = note.get("head").text();
+  const std::string start = note.get("head").text();
   Delivery collected;
   if (!checkout::unmerged_files(path_).empty()) {
     collected = set_aside("the agent left a merge unfinished, and its work", start);
   } else {
     std::string problem = commit_all(note.get("message").text(), note.get("author").list());
-    if (problem.empty() && git_facts::branch_of(path_) != home) {
+    if (problem.empty() && git_facts::branch_of(path_) != home_) {
       if (!has_unshared("HEAD")) {
-        problem = git({"checkout", "--quiet", home, "--"}, path_);
-      } else if (has(home, "HEAD")) {
-        problem = git({"checkout", "--quiet", "-B", home}, path_);
+        problem = git({"checkout", "--quiet", home_, "--"}, path_);
+      } else if (has(home_, "HEAD")) {
+        problem = git({"checkout", "--quiet", "-B", home_}, path_);
       } else {
         collected = set_aside(
-            "the agent worked on a branch that does not go on from " + home + ", and its work", start);
+            "the agent worked on a branch that does not go on from " + home_ + ", and its work", start);
       }
     }
     if (!problem.empty()) return {{}, problem, false};
@@ -176,27 +200,22 @@ Delivery WorkingCopy::merge_others() const {
   if (!problem.empty()) return {{}, "the hub could not be updated: " + problem, false};
   if (has(of_others(), "HEAD")) return {};
 
-  Delivery merged = {.notes = give_free_keys(path_, of_others())};
-  if (!merged.notes.empty()) problem = commit_all(join(merged.notes, "\n"));
+  Delivery merged;
+  if (const std::string note = give_free_keys(path_, of_others()); !note.empty()) {
+    merged.notes = {note};
+    problem = commit_all(note);
+  }
   if (problem.empty()) problem = git({"merge", "--quiet", "--ff", "--no-edit", of_others()}, path_);
   if (problem.empty()) return merged;
   const bool conflicts = !checkout::unmerged_files(path_).empty();
   git({"merge", "--abort"}, path_);
   if (!conflicts) return {std::move(merged.notes), problem, false};
-  return set_aside("unpushed work conflicts with what others did there, and", of_others());
-}
-
-void WorkingCopy::leave_out_private() const {
-  const std::string added = answer({"diff", "--cached", "--name-only", "--diff-filter=A", "-z"});
-  for (const std::string_view name : split(added, std::string_view("\0", 1))) {
-    if (repository::is_private(name)) git({"rm", "--cached", "--quiet", "--", std::string(name)}, path_);
-  }
+  return set_aside("work that conflicts with what others did", of_others());
 }
 
 std::string WorkingCopy::commit_all(const std::string& message, const List& author, bool checked) const {
   std::string problem = git({"add", "--all"}, path_);
   const bool is_merge = tarnvel::exists(path_ / ".git" / "MERGE_HEAD");
-  if (!is_merge) leave_out_private();
   if (!problem.empty() || (!is_merge && git({"diff", "--cached", "--quiet"}, path_).empty())) return problem;
   std::vector<std::string> args;
   if (!author.empty()) args = {"-c", "user.name=" + author[0].text(), "-c", "user.email=" + author[1].text()};
@@ -206,19 +225,23 @@ std::string WorkingCopy::commit_all(const std::string& message, const List& auth
 }
 
 Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back_to) const {
-  const std::string home = usual_branch(),
-                    name = "set-aside-" + format_time(wall_now(), "%Y%m%d-%H%M%S") + "-" + random_hex(4);
+  const std::string name = "set-aside-" + format_time(wall_now(), "%Y%m%d-%H%M%S") + "-" + random_hex(4);
   std::string problem = commit_all("Left by a cloud job", {}, false);
   if (problem.empty()) problem = git({"branch", name}, path_);
+  std::string branches = name;
   // The agent may have committed here as well, before it went to a branch of its own.
-  if (problem.empty() && !has(home, name)) problem = git({"branch", name + "-2", home}, path_);
+  if (problem.empty() && !has(home_, name)) {
+    branches += " " + name + "-2";
+    problem = git({"branch", name + "-2", home_}, path_);
+  }
   git({"rebase", "--quit"}, path_);
-  if (problem.empty()) problem = git({"checkout", "--quiet", "--force", "-B", home, back_to, "--"}, path_);
+  if (problem.empty()) problem = git({"checkout", "--quiet", "--force", "-B", home_, back_to, "--"}, path_);
   // Else it would be shared with the next job's work.
   if (!problem.empty()) throw ProcessError(what + " cannot be set aside: " + problem);
   return {{},
-          what + " is kept on the runner's machine, in " +
-              shown_path(path_, path_.parent_path().parent_path().parent_path()) + ", branch " + name};
+          what +
+              " is kept on the runner's machine; to get it, run there in a clone: git pull --no-rebase \"" +
+              path_.generic_string() + "\" " + branches};
 }
 
 void WorkingCopy::mend() const {
@@ -228,6 +251,7 @@ void WorkingCopy::mend() const {
   for (int n = 0; n < 60 && !locks_in(folder).empty(); ++n) never.wait(0.05);
   for (const fs::path& lock : locks_in(folder)) remove_file(lock);
 
+  hide_private_files(folder);
   if (!git({"status", "--porcelain"}, path_).empty()) {
     remove_file(folder / "index");
     git({"reset", "--quiet"}, path_);
@@ -243,15 +267,20 @@ void WorkingCopy::mend() const {
 
 void WorkingCopy::update_persons_clone() const {
   const fs::path clone = persons_clone(git_facts::origin_of(path_));
-  const std::string home = usual_branch(), now = head();
-  if (clone.empty() || git_facts::branch_of(clone) != home || !merges::obstacle(clone).empty()) return;
-  if (!has(git_facts::head_of(clone), now)) return;
+  if (clone.empty()) return;
+  // Git looks at all files before it writes the first one, and what is saved between the two would be lost.
+  const std::lock_guard unchanged(config::config_lock(clone));
+  const FolderLock turn(clone / ".git", GIT_TIMEOUT);
+  const std::string hers = git_facts::head_of(clone), now = head();
+  if (git_facts::branch_of(clone) != home_ || !merges::obstacle(clone).empty() || !has(hers, now)) return;
+  // Her new card would no longer be the only one with its key.
+  if (is_key_in_use(path_, hers, now, clone)) return;
   // From here, for a fetch from the cloud would change what she sees of it even where git then refuses.
   const bool is_done =
-      git({"fetch", "--quiet", "--no-tags", path_.string(), home}, clone).empty() &&
+      git({"fetch", "--quiet", "--no-tags", path_.string(), home_}, clone).empty() &&
       git({"-c", "merge.autoStash=false", "merge", "--quiet", "--ff-only", now}, clone).empty();
   if (is_done)
-    git({"fetch", "--quiet", "--no-tags", path_.string(), home + ":refs/remotes/origin/" + home}, clone);
+    git({"fetch", "--quiet", "--no-tags", path_.string(), home_ + ":refs/remotes/origin/" + home_}, clone);
 }
 
 std::string WorkingCopy::answer(const std::vector<std::string>& args) const {
@@ -269,13 +298,8 @@ bool WorkingCopy::has_unshared(const std::string& commit) const {
 }
 
 bool WorkingCopy::is_changed_since(const std::string& start) const {
-  return git_facts::branch_of(path_) != usual_branch() || head() != answer({"rev-parse", start}) ||
+  return git_facts::branch_of(path_) != home_ || head() != answer({"rev-parse", start}) ||
          !answer({"status", "--porcelain"}).empty();
-}
-
-std::string WorkingCopy::usual_branch() const {
-  const std::string usual = checkout::usual_branch(path_);
-  return usual.empty() ? git_facts::branch_of(path_) : usual;
 }
 
 Value WorkingCopy::read_note() const {

@@ -23,7 +23,7 @@ class WorkingCopy {
   /// its agents know. `guid` must be well-formed. `Error` when there is no clone and none can be made.
   WorkingCopy(const Cloud& cloud, const std::string& guid);
   /// One that a job has used.
-  explicit WorkingCopy(fs::path path) : path_(std::move(path)) {}
+  explicit WorkingCopy(fs::path path);
 
   const fs::path& path() const { return path_; }
 
@@ -42,10 +42,9 @@ class WorkingCopy {
   Delivery deliver() const;
 
  private:
+  Delivery share() const;
   Delivery collect() const;
   Delivery merge_others() const;
-  /// Takes new files that are nobody else's business out of the next commit.
-  void leave_out_private() const;
   /// Why nothing was committed; "" also when there was nothing.
   std::string commit_all(const std::string& message, const List& author = {}, bool checked = true) const;
   /// Moves all that the usual branch does not have at `back_to` to a branch of its own, which the problem
@@ -61,14 +60,14 @@ class WorkingCopy {
   bool has(const std::string& commit, const std::string& in) const;
   bool has_unshared(const std::string& commit) const;
   bool is_changed_since(const std::string& start) const;
-  std::string usual_branch() const;
-  std::string of_others() const { return "refs/remotes/origin/" + usual_branch(); }
+  std::string of_others() const { return "refs/remotes/origin/" + home_; }
 
   fs::path note_file() const { return path_ / ".git" / "dovrask-job.json"; }
   Value read_note() const;
   void write_note(const Value& note) const;
 
   fs::path path_;
+  std::string home_;  // the branch that everybody works on
 };
 
 }  // namespace tarnvel::runner

@@ -4,14 +4,6 @@
 namespace tarnvel::runner {
 namespace {
 
-using ::testing::AllOf;
-using ::testing::Contains;
-using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-using ::testing::IsEmpty;
-using ::testing::Not;
-using ::testing::StartsWith;
-
 /// A person works on the same hub, in a clone of her own.
 class WorkingCopies : public RunnerTest {
  protected:
@@ -21,9 +13,6 @@ class WorkingCopies : public RunnerTest {
     for (const char* setting : {"user.name", "user.email"}) testing::git(hers, {"config", setting, "ada"});
   }
 
-  std::string files() const {
-    return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});
-  }
   /// A step in which the agent makes a card, from a folder that is none of the runner's, and says its title.
   Map make_card() const {
     const std::string program = testing::script_path(argv({}).front());
@@ -53,7 +42,6 @@ class WorkingCopies : public RunnerTest {
 };
 
 TEST_F(WorkingCopies, ten_jobs_on_two_machines_arrive_and_leave_a_persons_clone_alone) {
-  SKIP_ON_WINDOWS("there is no kill");
   write_text(hers / "stashed.md", "later");
   testing::git(hers, {"stash", "--include-untracked"});
   write_text(hers / "notes.md", "hers");
@@ -130,6 +118,7 @@ TEST_F(WorkingCopies, ten_jobs_on_two_machines_arrive_and_leave_a_persons_clone_
     keys.insert(key);
   }
   EXPECT_EQ(keys.size(), titles.size()) << files();
+  EXPECT_THAT(cloud.received(), HasSubstr("others took the keys of new cards meanwhile: SH-"));
   EXPECT_EQ(all_of_hers(), before);
   EXPECT_EQ(read_text(hers / "half.md"), "a half-written file");
   other->close_input();
@@ -138,6 +127,7 @@ TEST_F(WorkingCopies, ten_jobs_on_two_machines_arrive_and_leave_a_persons_clone_
 
 TEST_F(WorkingCopies, are_offered_to_nobody_and_find_the_code_beside_the_persons) {
   work.write("app/main.cpp", "");
+  work.write("SH-0d9f3c1e/own/main.cpp", "");
   cloud.teammate.write("tarnvel.yml",
                        cloud.teammate.read("tarnvel.yml") +
                            "workspace: {code_repos: [{id: app, path: ../app}, {id: own, path: own}]}\n");
@@ -150,6 +140,7 @@ TEST_F(WorkingCopies, are_offered_to_nobody_and_find_the_code_beside_the_persons
   EXPECT_EQ(outcome(implement()), "done: ");
   EXPECT_THAT(agent.log(), AllOf(HasSubstr("the hub: `" + clone().string()),
                                  HasSubstr("`app`: `" + (resolve(work.path()) / "app").string() + "`"),
+                                 HasSubstr("`own`: `" + (hers / "own").string() + "`"),
                                  HasSubstr("runner-hubs/acme/registry.json")));
   EXPECT_EQ(command({"hub", "list"}), hubs);
   EXPECT_THAT(command({"--project", "shop", "whoami"}), Not(HasSubstr("ambiguous")));
@@ -178,8 +169,25 @@ TEST_F(WorkingCopies, take_a_persons_along_where_nothing_is_in_the_way) {
   testing::git(hers, {"checkout", "-qb", "own"});
   EXPECT_FALSE(has_after_job("third.md"));
   testing::git(hers, {"checkout", "-q", "main"});
+
+  const fs::path new_card = hers / "cards/web/SH-9.md";
+  write_text(new_card, "hers");
+  EXPECT_FALSE(has_after_job("cards/web/SH-2/SH-9.md")) << "one key for two cards";
+  fs::remove(new_card);
   EXPECT_TRUE(has_after_job("fourth.md"));
   EXPECT_TRUE(is_file(hers / "third.md"));
+}
+
+TEST_F(WorkingCopies, keep_what_nobody_shares_without_a_word) {
+  agent.plan({{{"write", (clone() / "shop.secrets.env").string()}, {"text", "KEY=1"}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  agent.plan({});
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_THAT(trail(next), IsEmpty());
+  EXPECT_THAT(files(), Not(HasSubstr("secrets")));
+  EXPECT_EQ(read_text(clone() / "shop.secrets.env"), "KEY=1");
 }
 
 TEST_F(WorkingCopies, of_another_cloud_are_other_hubs) {
@@ -191,17 +199,28 @@ TEST_F(WorkingCopies, of_another_cloud_are_other_hubs) {
 }
 
 TEST_F(WorkingCopies, keep_late_work_and_try_again_with_each_poll) {
-  const fs::path hook = testing::write_program(cloud.repository() / "hooks" / "pre-receive",
-                                               "#!/bin/sh\necho closed for now; exit 1\n");
-  agent.plan({{{"write", (clone() / "late.md").string()}, {"text", ""}}, {{"say", "Written."}}});
+  const auto close_for_the_runner = [&] {
+    return testing::write_program(cloud.repository() / "hooks" / "pre-receive",
+                                  "#!/bin/sh\n[ ! \"$REMOTE_USER\" ] || { echo closed for now; exit 1; }\n");
+  };
+  const fs::path hook = close_for_the_runner();
+  agent.plan({{{"write", (clone() / "late.md").string()}, {"text", "ours"}}, {{"say", "Written."}}});
   start();
-  const std::string id = implement();
-  EXPECT_THAT(outcome(id), AllOf(StartsWith("done: ⚠ the hub's changes are not pushed: "),
-                                 HasSubstr("closed for now"), HasSubstr("tries again\nWritten.")));
+  EXPECT_THAT(outcome(implement()),
+              AllOf(StartsWith("done: ⚠ the hub's changes are not pushed yet, the runner tries again: "),
+                    HasSubstr("closed for now"), EndsWith("\nWritten.")));
   EXPECT_THAT(files(), Not(HasSubstr("late.md")));
   fs::remove(hook);
   EXPECT_TRUE(eventually([&] { return files().find("late.md") != std::string::npos; }));
-  EXPECT_EQ(cloud.posts("jobs/job-2/status").size(), 0u);
+
+  close_for_the_runner();
+  agent.plan({{{"write", (clone() / "later.md").string()}, {"text", "ours"}}});
+  outcome(implement());
+  cloud.teammate.write("later.md", "theirs");
+  cloud.teammate_pushes();
+  EXPECT_TRUE(eventually([] {
+    return state().get("last_error").text().starts_with("late work has not reached the hub: work that conf");
+  }));
 }
 
 }  // namespace
