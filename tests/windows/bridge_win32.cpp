@@ -2,15 +2,20 @@
 // their status. Under the name NAME.exe it runs the script NAME beside it, else Linux's program NAME.
 //
 // A program under Wine is a Linux process, and so it can call that kernel itself.
+//
+// Tests start thousands of them, and Wine takes three times as long for a program that needs a library such
+// as SHELL32 or USER32. So what it uses of the base must not bring one.
+
+#include <fcntl.h>
+#include <io.h>
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <iostream>
 #include <sstream>
 #include <thread>
 
-#include "tarnvel/base/paths.h"
-#include "tarnvel/base/port/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/win32.h"
 
@@ -62,20 +67,32 @@ struct Pipe {
 /// Wine's drive Z: is the machine's root. A path may be a whole word, or an option's value.
 std::string for_linux(std::string word) {
   const std::size_t start = word.starts_with('-') ? word.find('=') + 1 : 0;
-  const std::string drive = lower(word.substr(start, 3));
-  if (drive != "z:\\" && drive != "z:/") return word;
+  const std::string drive = word.substr(start, 3);
+  if (std::ranges::count(std::array{"z:\\", "Z:\\", "z:/", "Z:/"}, drive) == 0) return word;
   return word.substr(0, start) + replace_all(word.substr(start + 2), "\\", "/");
 }
 
-Words variables_for_linux() {
-  std::map<std::string, std::string> variables = port::variables();
-  std::string path;
-  for (const std::string_view folder : split(variables["PATH"], ";")) {
-    if (const std::string own = for_linux(std::string(folder)); own.starts_with('/')) path += own + ":";
+std::string path_for_linux(std::string_view folders) {
+  std::string out;
+  for (const std::string_view folder : split(folders, ";")) {
+    if (const std::string own = for_linux(std::string(folder)); own.starts_with('/')) out += own + ":";
   }
-  variables["PATH"] = path + "/usr/local/bin:/usr/bin:/bin";
+  return out + "/usr/local/bin:/usr/bin:/bin";
+}
+
+Words variables_for_linux() {
   Words out;
-  for (const auto& [name, value] : variables) out.push_back(name + "=" + for_linux(value));
+  for (const wchar_t* entry = GetEnvironmentStringsW(); *entry; entry += wcslen(entry) + 1) {
+    const std::string text = narrow(entry);
+    const std::size_t equals = text.find('=');
+    // Entries without a name hold the current folder of each drive.
+    if (equals == 0 || equals == text.npos) continue;
+    // On Windows the case of a name does not count.
+    std::string name = text.substr(0, equals);
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::toupper(c); });
+    const std::string value = text.substr(equals + 1);
+    out.push_back(name + "=" + (name == "PATH" ? path_for_linux(value) : for_linux(value)));
+  }
   return out;
 }
 
@@ -88,8 +105,9 @@ std::vector<const char*> pointers(const Words& words) {
 
 /// In a session of its own. The streams are closed here.
 int start(Words words, std::initializer_list<int> streams) {
-  words.insert(words.begin(),
-               {"/usr/bin/env", "--default-signal", "-C", for_linux(fs::current_path().string())});
+  const std::string folder =
+      narrow(text_from([](wchar_t* text, DWORD size) { return GetCurrentDirectoryW(size, text); }));
+  words.insert(words.begin(), {"/usr/bin/env", "--default-signal", "-C", for_linux(folder)});
   const Words variables = variables_for_linux();
   const std::vector<const char*> argv = pointers(words), envp = pointers(variables);
   const int pid = call(Linux::FORK);
@@ -147,10 +165,14 @@ std::string with_drives(const std::string& lines) {
 }
 
 int run(Words words) {
-  const fs::path script = port::own_program().replace_extension();
-  const bool names_folders = script.filename() == "git" && (std::ranges::count(words, "rev-parse") > 0 ||
-                                                            std::ranges::count(words, "worktree") > 0);
-  words.insert(words.begin(), (is_file(script) ? script : script.filename()).string());
+  const std::wstring program =
+      text_from([](wchar_t* text, DWORD size) { return GetModuleFileNameW(nullptr, text, size); });
+  const std::wstring script = program.substr(0, program.rfind(L'.'));
+  const std::string name = narrow(script.substr(script.rfind(L'\\') + 1));
+  const bool names_folders = name == "git" && (std::ranges::count(words, "rev-parse") > 0 ||
+                                               std::ranges::count(words, "worktree") > 0);
+  const bool is_script = GetFileAttributesW(script.c_str()) != INVALID_FILE_ATTRIBUTES;
+  words.insert(words.begin(), is_script ? narrow(script) : name);
   // Git may be told to ask a Windows program for credentials.
   for (std::string& word : words) word = replace_all(for_linux(word), "!'Z:/", "!/usr/lib/wine/wine64 '/");
 
@@ -171,8 +193,17 @@ int run(Words words) {
 }  // namespace
 }  // namespace tarnvel
 
-int main(int argc, char** argv) {
+/// The C library is not to look for files that a word's stars name.
+extern "C" {
+int _dowildcard = 0;
+}
+
+int wmain(int argc, wchar_t** argv) {
   using namespace tarnvel;
-  port::prepare_process();
-  port::exit_now(run(port::arguments(argc, argv)));
+  for (FILE* stream : {stdin, stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
+  Words words;
+  for (int i = 1; i < argc; ++i) words.push_back(narrow(argv[i]));
+  // Nothing is cleaned up: a thread may still wait for input.
+  TerminateProcess(GetCurrentProcess(), static_cast<UINT>(run(words)));
+  return 0;
 }
