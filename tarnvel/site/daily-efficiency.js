@@ -243,11 +243,10 @@
     },
   };
 
-  /** What every sheet of paper has room for, in pixels of CSS, and what can be read on it. */
-  const PAPER = { width: 660, text: '#4b515e' };
+  /** What most sheets of paper have room for, in pixels of CSS, and what can be read on them. */
+  const PAPER = { width: 660, text: '#4b515e', grid: '#e2e4e9' };
 
   const themeColour = (name) => getComputedStyle(document.body).getPropertyValue(name).trim();
-  const textColour = () => themeColour('--md-default-fg-color--light');
   const gridColour = () => themeColour('--md-default-fg-color--lightest');
 
   function line(label, values, colour, more = {}) {
@@ -318,7 +317,7 @@
             beginAtZero: true,
             suggestedMax: guide,
             grace: '5%',
-            grid: { color: gridColour, drawBorder: false },
+            grid: { color: gridColour(), drawBorder: false },
             ticks: { callback: figure, maxTicksLimit: 7, precision: 1 },
           },
         },
@@ -387,23 +386,25 @@
     return library;
   }
 
-  function colourText(colour) {
-    Chart.defaults.color = colour;
+  function colourCharts(text, grid) {
+    Chart.defaults.color = text;
     for (const chart of Object.values(Chart.instances)) {
-      for (const axis of ['x', 'y']) chart.options.scales[axis].ticks.color = colour;
+      const { x, y } = chart.options.scales;
+      x.ticks.color = y.ticks.color = text;
+      x.grid.borderColor = y.grid.color = grid;
       chart.update();
     }
   }
 
   function followTheme() {
     Chart.defaults.font.family = getComputedStyle(document.body).fontFamily;
-    colourText(textColour());
+    colourCharts(themeColour('--md-default-fg-color--light'), gridColour());
   }
 
   /** The browser lays the page out for paper, but leaves each canvas as it was drawn for the screen. */
   function followPrinter() {
     addEventListener('beforeprint', () => {
-      colourText(PAPER.text);
+      colourCharts(PAPER.text, PAPER.grid);
       for (const chart of Object.values(Chart.instances)) chart.resize(PAPER.width, chart.height);
     });
     addEventListener('afterprint', () => {

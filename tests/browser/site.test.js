@@ -417,18 +417,28 @@ Rules.
         'the charts',
         async () => (await page.evaluate(() => typeof Chart)) === 'function' && (await widths())[0] > 300,
       );
-      await page.emulateMedia({ media: 'print', colorScheme: 'dark' });
       // As the browser does it: nothing else happens before the sheets are drawn.
-      const printed = await page.evaluate(() => {
-        dispatchEvent(new Event('beforeprint'));
-        return [...document.querySelectorAll('canvas')].map((canvas) => canvas.getBoundingClientRect().width);
-      });
-      assert.deepEqual(printed, [660, 660, 660, 660]);
+      const printed = () =>
+        page.evaluate(() => {
+          dispatchEvent(new Event('beforeprint'));
+          return [...document.querySelectorAll('canvas')].map((canvas) => canvas.toDataURL()).join();
+        });
+      const dark = await printed();
+      await page.emulateMedia({ media: 'print' });
       const colour = await page.locator('h1').evaluate((heading) => getComputedStyle(heading).color);
       assert.equal(colour, 'rgb(26, 29, 36)');
-      await page.emulateMedia({ media: 'screen' });
+      const onNarrowSheets = await page.locator('canvas').evaluateAll((all) =>
+        all.map((canvas) => {
+          canvas.style.width = '2000px';
+          return canvas.getBoundingClientRect().right < canvas.parentElement.getBoundingClientRect().right;
+        }),
+      );
+      assert.deepEqual(onNarrowSheets, [true, true, true, true]);
+
+      await page.emulateMedia({ media: 'screen', colorScheme: 'light' });
       await page.evaluate(() => dispatchEvent(new Event('afterprint')));
       await until('the old width', async () => (await widths())[0] > 700);
+      assert.ok((await printed()) === dark, 'the light page is printed alike');
     },
     { colorScheme: 'dark' },
   );
