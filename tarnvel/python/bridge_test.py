@@ -202,7 +202,7 @@ class DoorTest(unittest.TestCase):
 
 class SearchTest(unittest.TestCase):
     def test_reads_the_hubs_language_where_the_theme_can(self):
-        for language, text, languages in (
+        for language, title, languages in (
             ("ru", "A", ["en", "ru"]),
             ("pt-BR", "A", ["en", "pt"]),
             ("ja", "A", ["ja"]),
@@ -210,8 +210,8 @@ class SearchTest(unittest.TestCase):
             ("zh", "A", None),
             ("Russian", "A", None),
             ("xx", "A", None),
-            ("''", "## Execution\n\nВыдать книгу", ["en", "ru"]),
-            ("''", "## Execution\n\n本を貸し出す", ["ja"]),
+            ("''", "Выдать книгу", ["en", "ru"]),
+            ("''", "本を貸し出す", ["ja"]),
             ("''", "Größe und Café, ein Я" + "a" * 99, None),
         ):
             with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
@@ -219,7 +219,9 @@ class SearchTest(unittest.TestCase):
                 (hub / "cards").mkdir()
                 (hub / "tarnvel.yml").write_text(f"project: {{language: {language}}}\n")
                 (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n")
-                (hub / "cards/a.md").write_text(f"---\ncard: {{key: A}}\n---\n{text}", "utf-8")
+                (hub / "cards/a.md").write_text(
+                    f"---\ncard: {{key: A, task: '{title}'}}\n---\n" + "Replace every hint. " * 99, "utf-8"
+                )
                 config = load_config(str(hub / "mkdocs.yml"), theme="material")
                 on_pre_build, _ = make_hooks(hub)
                 config["plugins"].events["pre_build"].append(on_pre_build)

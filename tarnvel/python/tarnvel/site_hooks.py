@@ -191,18 +191,16 @@ _LANGUAGES = {
     "th": re.compile("[\u0E00-\u0E7F]+"),
     "ja": re.compile("[\u3040-\u30FF]+"),
 }
-_CARDS_THAT_TELL = 500
 
 
 def _search_by_letters(_nav, *, config, files, **_):
     """For hubs that name no language: the theme's search would find no word in another script than ours."""
-    pages = [file.page for file in files.documentation_pages() if file.page]
-    cards = [page.markdown for page in pages if page.meta.get("card")]
-    text = "".join(cards[:: len(cards) // _CARDS_THAT_TELL + 1])
-    letters = {language: sum(map(len, script.findall(text))) for language, script in _LANGUAGES.items()}
+    cards = [file.page.meta.get("card") for file in files.documentation_pages() if file.page]
+    # Below its title a new card is English in every hub.
+    titles = "".join(str(card.get("task")) for card in cards if isinstance(card, Mapping))
+    letters = {language: sum(map(len, script.findall(titles))) for language, script in _LANGUAGES.items()}
     language = max(letters, key=letters.get)
-    # The headings of cards are English in every hub.
-    if letters[language] > len(text) / 20:
+    if letters[language] > len(titles) / 20:
         _set_search(config, language)
 
 
