@@ -78,7 +78,8 @@ class Release {
 
   /// Puts a card into the scope, or back. These three are true when they changed something.
   bool include_key(std::string_view key);
-  /// The same for a card that a person names, which need not be finished.
+  /// The same for a card that a person names, which need not be finished. Also true for one that is in the
+  /// scope already, since publishing might have left it out.
   bool add_key(std::string_view key);
   bool exclude_key(std::string_view key, std::string_view reason, std::string_view actor);
 

@@ -178,10 +178,10 @@ fs::path renew_draft(const Config& cfg, const Release& release, const Draft& dra
                      const std::string& actor) {
   const std::lock_guard lock(config::config_lock(cfg.root));
   const fs::path file = draft_file(cfg, draft, true);
-  if (is_as_drafted(cfg, draft, read_text(file))) return write_draft(cfg, release, draft, actor, true);
-  const std::string fresh = decode_lossy(draft_text(cfg, release, draft, actor));
   const auto card_lock = locks::lock_card(file);
-  write_own(file, with_cards_of(fresh, read_text(file)));
+  const std::string text = read_text(file);
+  if (is_as_drafted(cfg, draft, text)) return write_draft(cfg, release, draft, actor, true);
+  write_own(file, with_cards_of(decode_lossy(draft_text(cfg, release, draft, actor)), text));
   return file;
 }
 

@@ -179,9 +179,10 @@ bool Release::include_key(std::string_view given) {
   return true;
 }
 
-bool Release::add_key(std::string_view key) {
-  unsaved_additions_.insert(stored_key(key));
-  return include_key(key);
+bool Release::add_key(std::string_view given) {
+  const std::string key = stored_key(given);
+  unsaved_additions_.insert(key);
+  return include_key(key) || !contains(wanted, key);
 }
 
 bool Release::exclude_key(std::string_view given, std::string_view reason, std::string_view actor) {
