@@ -78,9 +78,13 @@ Value to_json(const Stats& stats) {
 }
 
 Stats stats_of(const std::vector<const cards::CardRecord*>& cards) {
+  const auto is_release_text = [](const cards::CardRecord* card) {
+    return contains(RELEASE_TEXTS, card->type);
+  };
+  const bool has_work = !std::ranges::all_of(cards, is_release_text);
   Stats stats;
   for (const cards::CardRecord* card : cards) {
-    if (card->node || contains(RELEASE_TEXTS, card->type)) continue;
+    if (card->node || (has_work && is_release_text(card))) continue;
     ++stats.total;
     if (card->bucket == "done") ++stats.done;
     if (card->bucket == "todo") ++stats.todo;

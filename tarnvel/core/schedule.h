@@ -27,8 +27,8 @@ Date add_workdays(const Date& start, double n, const std::vector<Date>& holidays
 /// The types of cards that are the texts of a release.
 inline constexpr std::array<std::string_view, 2> RELEASE_TEXTS = {"release-note", "user-guide"};
 
-/// Figures of a list of cards, in the order of their JSON form. Nodes and the texts of a release count
-/// nowhere, other unscheduled cards only in the numbers of cards and in `pct`.
+/// Figures of a list of cards, in the order of their JSON form. Nodes count nowhere, unscheduled cards only
+/// in the numbers of cards and in `pct`: the texts of a release only where all cards are such texts.
 struct Stats {
   int total = 0, done = 0, todo = 0, inprog = 0, totest = 0, revise = 0;
   double est_total = 0, est_left = 0;  // hours

@@ -33,6 +33,7 @@ bool is_checklist(const config::Config& cfg);
 /// Whether the card's hours can be compared with its estimate. Types that nobody plans, like a spike, have
 /// none unless somebody gave it.
 bool is_rated(const cards::CardRecord& card);
+
 /// "07 Mar 2025", or as a pattern of `format_time` says.
 std::string day_text(const Date& day, std::string_view pattern = "%d %b %Y");
 /// Rounded to one decimal, with the unit: "7.5h".
