@@ -96,7 +96,7 @@ Fields hub_words(const Config& cfg) {
   const bool around = has_code_around(cfg);
   const bool guest = around || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();
-  const std::string review = status_name(cfg, "totest");
+  const std::string review = status_name(cfg, "totest"), handover = status_by_type(cfg, "totest");
   return {{"pid", cfg.project_id},
           {"name", cfg.project_name},
           {"sections", _sections_line(cfg)},
@@ -117,7 +117,8 @@ Fields hub_words(const Config& cfg) {
           {"ready", status_by_type(cfg, "todo")},
           {"review", review},
           {"review_y", _yq(review)},
-          {"handover", status_by_type(cfg, "totest")},
+          {"handover", handover},
+          {"quoted", contains(handover, '"') ? "yes" : ""},
           {"rework", statuses_in(cfg, {"revise"})},
           {"closed", statuses_in(cfg, {"done"})},
           {"finished", statuses_in(cfg, {"totest", "done"})},

@@ -283,6 +283,8 @@ card_types:
   const std::string procedure = render_playbook(books, "implement-ai-card-acme");
   EXPECT_THAT(procedure, HasSubstr("`To Test`; `\"Proofing: chef\"` on a card of type `essay`"))
       << "as YAML needs it";
+  EXPECT_THAT(procedure, HasSubstr("→ **<that status, without quotation marks>** by"))
+      << "as the log is read";
   EXPECT_THAT(procedure, HasSubstr("closed (`Proofing: chef`, `To Test`, `Printed`, `Done`)"));
   EXPECT_THAT(render_playbook(books, "ground-card-acme"),
               HasSubstr("`To Do`; `Idea` on a card of type `essay`"));
