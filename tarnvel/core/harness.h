@@ -83,6 +83,7 @@ struct AgentEvent {
     PERMISSION,  // the same, for a tool that it may not use unasked
     FAULT,       // an error after which the turn may go on: `text`
     RESULT,      // the end of a turn: `text`, `is_error`, `session_id`
+    WAITING,     // until commands that it has left running end: `text` names them
   };
   enum class Phase { NONE, START, DELTA, STOP };
 

@@ -105,6 +105,8 @@ List hub_jobs(const fs::path& hub);
 
 /// How many seconds a run may work, and be silent, and what is said of one that went on.
 inline constexpr double LONGEST_RUN_S = 4 * 3600, LONGEST_SILENCE_S = 30 * 60;
+/// How long an agent that has finished may wait for what it has left running.
+inline constexpr double LONGEST_WAIT_S = 10 * 60;
 inline constexpr const char* TOO_LONG = "stopped after 4 hours";
 inline constexpr const char* SILENT = "stopped — 30 minutes without a sign of life";
 
@@ -123,8 +125,8 @@ struct RunContext {
   std::function<void(const std::string& kind, const std::string& text, const Map& fields)> event = {};
   /// Once the agent has its prompt.
   std::function<void(std::shared_ptr<harness::Proc>)> started = {};
-  /// Both stand still while a question is open.
-  double time_limit = LONGEST_RUN_S, silence_limit = LONGEST_SILENCE_S;
+  /// All stand still while a question is open.
+  double time_limit = LONGEST_RUN_S, silence_limit = LONGEST_SILENCE_S, waiting_limit = LONGEST_WAIT_S;
 };
 
 /// Runs one agent to its end: shows what it does, passes its questions on, refuses whatever else it asks for,

@@ -7,6 +7,8 @@ CARD = "cards/members/members-help-themselves/see-what-i-have-borrowed/ts-14.md"
 QUESTION = "How often may a loan be extended?"
 ONCE = {"label": "Once", "description": "As the card says"}
 OFTEN = {"label": "Often", "description": "Until somebody wants the tool"}
+ASK = ("AskUserQuestion", {
+    "questions": [{"question": QUESTION, "header": "Rule", "multiSelect": False, "options": [ONCE, OFTEN]}]})
 
 
 class Claude(ClientTest):
@@ -20,6 +22,21 @@ class Claude(ClientTest):
 
 
 class Work(Claude):
+    def answered(self, request):
+        """The job for it, whose agent has asked `QUESTION`."""
+        job = "jobs/" + self.post("jobs", message=request)["job"]
+        asking = self.until(job, lambda view: view["status"] != "running" or view.get("question"))
+        self.assertEqual(asking["status"], "running", asking)
+        self.post(f"{job}/answer", id=asking["question"]["id"], answers={QUESTION: "Once"})
+        return self.done(job)
+
+    def test_a_question_after_a_long_build_reaches_the_person(self):
+        build = {"command": "sleep 1", "description": "The build", "run_in_background": True}
+        self.model.steps = [("Bash", build), "It is being built.", ASK, "Built."]
+        job = self.answered("Build it")
+        self.assertEqual(job["summary"], "Built.")
+        self.assertIn("⏳ waiting for what still runs: The build", job["lines"])
+
     def test_a_request_is_planned_asked_about_changed_and_shared(self):
         card = str(self.hub / CARD)
         self.model.helps = [("Grep", {"pattern": "extend", "path": str(self.hub)}), "It is in TS-14 only."]
@@ -28,30 +45,27 @@ class Work(Claude):
             ("Agent", {"description": "Look", "prompt": "Help: look for it", "subagent_type": "general-purpose",
                        "run_in_background": True}),
             "My helper is looking.",
-            ("AskUserQuestion", {"questions": [
-                {"question": QUESTION, "header": "Rule", "multiSelect": False, "options": [ONCE, OFTEN]}]}),
+            ASK,
             ("Read", {"file_path": card}),
             ("Edit", {"file_path": card, "old_string": "is refused", "new_string": "is refused in words"}),
             ("Bash", {"command": "dovrask --project toolshed card start TS-14"}),
             "I have begun.",
         ]
-        job = "jobs/" + self.post("jobs", message="Let members extend a loan")["job"]
-        asking = self.until(job, lambda view: view["status"] != "running" or view.get("question"))
-        self.assertEqual(asking["status"], "running", asking)
-        self.post(f"{job}/answer", id=asking["question"]["id"], answers={QUESTION: "Once"})
-        self.assertEqual(self.done(job)["summary"], "I have begun.")
+        self.assertEqual(self.answered("Let members extend a loan")["summary"], "I have begun.")
         self.assertIn("the second extension is refused in words", self.shared(CARD))
         self.assertIn("status: In Progress", self.shared(CARD))
 
     def test_the_chat_makes_a_card_and_writes_nothing_else(self):
         new_card, outside = self.hub / "cards/members/note.md", self.hub / "docs/note.md"
         self.model.steps = [
+            ("mcp__dovrask__card_classify", {"key": "TS-14", "kind": "fix", "user_facing": "yes"}),
             ("Bash", {"command": "dovrask --project toolshed card new --parent TS-11 --hours 1 --task 'Show the fee'"}),
             ("Write", {"file_path": str(new_card), "content": "The fee is in loans.py"}),
             ("Write", {"file_path": str(outside), "content": "Not mine"}),
             "Made it.",
         ]
         self.assertEqual(self.chat("Make a card for the fee")[-1], "text: Made it.")
+        self.assertIn('changeClass: "fix"', (self.hub / CARD).read_text())
         self.assertTrue(any("Show the fee" in path.read_text() for path in self.hub.glob("cards/**/*.md")))
         self.assertTrue(new_card.exists())
         self.assertFalse(outside.exists())

@@ -12,6 +12,8 @@ using Words = std::vector<std::string>;
 
 constexpr const char* ASK_TOOL = "AskUserQuestion";
 constexpr const char* USUAL_MODEL = "default";
+constexpr const char* STOP_SERVERS =
+    "Stop the servers that you have started before you end: as long as one runs, you count as working.";
 constexpr double MODELS_WAIT_S = 20;
 
 const Words STREAMING = {"-p",          "--input-format", "stream-json", "--output-format",
@@ -28,8 +30,10 @@ const Words ALLOWED = {"Read",
                        "mcp__dovrask"};
 /// An agent that cannot build or test cannot do the work.
 const Words ALLOWED_TO_WRITE = {"Edit", "Write", "NotebookEdit", "Bash"};
-/// Who enters the plan mode gets out of it only by a person's leave, and cannot work until then.
-const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)", "EnterPlanMode", "ExitPlanMode"};
+/// Who enters the plan mode gets out of it only by a person's leave, and cannot work until then. What is put
+/// off to a later time never comes, for the program ends with the work.
+const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)", "CronCreate",
+                          "ScheduleWakeup",           "EnterPlanMode",       "ExitPlanMode"};
 /// What would make the git commands above write files, or run others.
 const Words DISALLOWED_TO_READ = {"Bash(git *--output*)", "Bash(git difftool:*)"};
 
@@ -149,9 +153,17 @@ class Claude : public Dialect {
     for (const fs::path& folder : launch.editable) {
       if (const auto rule = edit_rule(folder)) allowed.push_back(*rule);
     }
-    if (launch.write) append(allowed, ALLOWED_TO_WRITE);
-    if (!launch.write) append(disallowed, DISALLOWED_TO_READ);
+    if (launch.write) {
+      append(allowed, ALLOWED_TO_WRITE);
+      append(words, {"--append-system-prompt", STOP_SERVERS});
+    } else {
+      append(disallowed, DISALLOWED_TO_READ);
+    }
     if (!launch.questions) disallowed.push_back(ASK_TOOL);
+    // It looks for the hub's own file only where it starts, which may be the folder around the hub.
+    if (!launch.mcp_server.empty()) {
+      append(words, {"--mcp-config", json_line(Map{{"mcpServers", Map{{"dovrask", launch.mcp_server}}}})});
+    }
 
     append(words, {"--include-partial-messages", "--permission-prompt-tool", "stdio"});
     append(words, {"--permission-mode", launch.write ? "acceptEdits" : "default"});
@@ -249,13 +261,23 @@ class Claude : public Dialect {
       return {.events = {{.kind = Kind::SESSION, .session_id = record.get("session_id").text()}}};
     }
     if (subtype == "api_retry") return {.events = {{.kind = Kind::FAULT, .text = service_fault(record)}}};
+    if (subtype == "background_tasks_changed") {
+      left_running_.clear();
+      for (const Value& task : record.get("tasks").list()) {
+        left_running_.push_back(task.get("description").text());
+      }
+    }
     if (subtype != "session_state_changed") return {};
     is_busy_ = record.get("state").text() != "idle";
-    return is_busy_ ? Reading() : Reading{.more_turns = false};
+    if (is_busy_) return {};
+    if (left_running_.empty()) return {.more_turns = false};
+    // Their end begins a turn.
+    return {.events = {{.kind = Kind::WAITING, .text = join(left_running_, ", ")}}, .more_turns = true};
   }
 
   bool has_session_ = false;
   bool is_busy_ = false;  // also while only its helpers work
+  Words left_running_;    // in the background
 };
 
 }  // namespace

@@ -19,8 +19,8 @@ using Kind = AgentEvent::Kind;
 
 /// The kind and every member that is set.
 std::string shown(const AgentEvent& event) {
-  static const char* const KINDS[] = {"session",   "partial",  "thinking",   "text",  "tool_use",
-                                      "tool_done", "question", "permission", "fault", "result"};
+  static const char* const KINDS[] = {"session",  "partial",    "thinking", "text",   "tool_use", "tool_done",
+                                      "question", "permission", "fault",    "result", "waiting"};
   static const char* const PHASES[] = {"", "start", "delta", "stop"};
   return collapse(join({KINDS[static_cast<int>(event.kind)], PHASES[static_cast<int>(event.phase)],
                         event.block, event.request_id, event.tool_use_id, event.tool,
@@ -260,6 +260,24 @@ TEST_F(Harness, the_input_stays_open_while_helpers_work) {
                                  R"("idle"}'; cat > rest; echo '{"type":"result","result":"Over"}')");
   wait_for(*proc, Kind::RESULT);
   close_input(*proc);
+  EXPECT_TRUE(send_text(*proc, "still there?"));
+  EXPECT_EQ(wait_for(*proc, Kind::RESULT).text, "Over");
+}
+
+TEST_F(Harness, the_input_stays_open_while_a_command_runs_on) {
+  folder.write("at_rest", R"({"type":"system","subtype":"session_state_changed","state":"running"}
+{"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"build"},{"description":"tests"}]}
+{"type":"result"}
+{"type":"system","subtype":"session_state_changed","state":"idle"}
+)");
+  folder.write("finished", R"({"type":"system","subtype":"background_tasks_changed","tasks":[]}
+{"type":"system","subtype":"session_state_changed","state":"idle"}
+)");
+  const auto proc = start_script(
+      R"(cat at_rest; read remark; cat finished; cat > rest; echo '{"type":"result","result":"Over"}')");
+  wait_for(*proc, Kind::RESULT);
+  close_input(*proc);
+  EXPECT_EQ(wait_for(*proc, Kind::WAITING).text, "build, tests");
   EXPECT_TRUE(send_text(*proc, "still there?"));
   EXPECT_EQ(wait_for(*proc, Kind::RESULT).text, "Over");
 }

@@ -103,6 +103,8 @@ class Supervisor {
  private:
   void handle(const AgentEvent& event) {
     last_sign_ = clock_->now();
+    is_waiting_ = event.kind == Kind::WAITING;
+    if (is_waiting_) return tell_("info", "⏳ waiting for what still runs: " + event.text, {});
     if (!event.session_id.empty()) session_id_ = event.session_id;
     if (event.kind == Kind::FAULT) {
       if (!is_faulty_) fault_ = event.text;
@@ -151,6 +153,8 @@ class Supervisor {
 
   void check_limits() {
     const double now = clock_->now();
+    // It has done its work, and what it has left running may be a server.
+    if (is_waiting_ && now - last_sign_ > context_.waiting_limit) return harness::end(proc_);
     if (now - last_sign_ > context_.silence_limit) stopped_for_ = SILENT;
     if (now > context_.time_limit) stopped_for_ = TOO_LONG;
     if (!stopped_for_.empty()) return harness::stop(proc_);
@@ -195,6 +199,7 @@ class Supervisor {
   std::string fault_;       // not told yet
   bool is_faulty_ = false;  // one was told, and nothing else has happened since
   std::optional<AgentEvent> result_;
+  bool is_waiting_ = false;  // for what it has left running
   double last_sign_ = 0;
   std::optional<double> deaf_since_;
   std::size_t shown_bytes_ = 0, shown_events_ = 0;

@@ -175,6 +175,22 @@ TEST_F(AgentRun, the_time_limits_stop_a_stuck_agent) {
   EXPECT_EQ(begin().get().error, "stopped after 4 hours");
 }
 
+TEST_F(AgentRun, a_server_that_an_agent_has_left_running_does_not_keep_the_run) {
+  folder.write("output", R"({"type":"system","subtype":"session_state_changed","state":"running"}
+{"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"server"}]}
+{"type":"result","result":"Built"}
+{"type":"system","subtype":"session_state_changed","state":"idle"}
+)");
+  use_script("cat " + (folder / "output").string() + "; exec sleep 600");
+  std::vector<std::string> told;
+  context.event = [&](const auto&, const std::string& text, const Map&) { told.push_back(text); };
+  context.waiting_limit = 0.01;
+  const harness::AgentReply reply = begin().get();
+  EXPECT_TRUE(reply.ok) << reply.error;
+  EXPECT_EQ(reply.text, "Built");
+  EXPECT_THAT(told, ElementsAre("⏳ waiting for what still runs: server"));
+}
+
 TEST_F(AgentRun, the_limits_stand_still_while_a_person_is_asked) {
   // The question is there before the run looks at its clock for the first time.
   use_script(
