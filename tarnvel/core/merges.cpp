@@ -122,13 +122,23 @@ std::string unchosen_in(const fs::path& file) {
 
 // ---- What git knows
 
-/// Whether the newest merge that has touched such a mark in the file was committed with it.
+/// What git's log tells, with these options, of the newest commit that has touched such a mark in the file.
+std::string mark_log(const fs::path& file, std::vector<std::string> options) {
+  options.insert(options.begin(), "log");
+  options.insert(options.end(), {"--no-renames", "--max-count=1", "-G^<<<<<<< ", "--", path_text(file)});
+  return identity::git_output(options, file.parent_path(), TIMEOUT).value_or("");
+}
+
+/// Whether a merge or a rebase was committed with them.
 bool was_committed_with_marks(const fs::path& file) {
-  const auto commit =
-      identity::git_output({"log", "--merges", "-c", "--no-renames", "--max-count=1", "--format=%h",
-                            "--no-patch", "-G^<<<<<<< ", "--", path_text(file)},
-                           file.parent_path(), TIMEOUT);
-  return commit && !commit->empty();
+  if (!mark_log(file, {"--merges", "-c", "--format=%h", "--no-patch"}).empty()) return true;
+  // What git puts its marks round was there before; who writes about a conflict adds all of its lines.
+  const std::string change =
+      mark_log(file, {"--no-merges", "--format=", "--patch", "--unified=1", "--no-color"});
+  const Lines lines = lines_lf(change);
+  return std::ranges::adjacent_find(lines, [](std::string_view line, std::string_view next) {
+           return line.starts_with("+<<<<<<< ") && next.starts_with(' ');
+         }) != lines.end();
 }
 
 bool knows_of_merge(const fs::path& file) {
@@ -173,9 +183,11 @@ std::vector<UnchosenFile> unchosen_files(const fs::path& hub, const std::vector<
 void require_chosen(const fs::path& file) {
   const std::string why = unchosen_in(file);
   if (why.empty()) return;
-  throw refusal(409, file.filename().string() + " cannot be changed yet, for " + why +
-                         ". Keep what is right there, take git's marks out, then `git add` the file and "
-                         "`git commit --no-edit`");
+  const std::string finish = checkout::open_work(file.parent_path()).finish;
+  throw refusal(409,
+                file.filename().string() + " cannot be changed yet, for " + why +
+                    ". Keep what is right there, take git's marks out, then `git add` the file and `git " +
+                    (finish.empty() ? "commit -m Merged" : finish) + "`");
 }
 
 void require_chosen(const fs::path& file, std::string_view new_text) {

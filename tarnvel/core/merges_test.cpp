@@ -129,9 +129,20 @@ TEST_F(Obstacles, marks_that_a_merge_was_committed_with_still_count) {
   const fs::path card = folder / "hub/card.md";
   fail({"merge", "--no-edit", "other"});
   git(folder.path(), {"commit", "-qam", "Merged"});
-  EXPECT_THROW(require_chosen(card), StatusError);
+  EXPECT_THAT([&] { require_chosen(card); }, ThrowsMessage<StatusError>(HasSubstr("`git commit -m")));
   folder.write("hub/card.md", "chosen\n");
   EXPECT_NO_THROW(require_chosen(card));
+}
+
+TEST_F(Obstacles, marks_that_a_rebase_was_committed_with_still_count) {
+  fail({"rebase", "other"});
+  git(folder.path(), {"add", "."});
+  git(folder.path(), {"-c", "core.editor=true", "rebase", "--continue"});
+  EXPECT_THROW(require_chosen(folder / "hub/card.md"), StatusError);
+  folder.write("hub/other.md", "So git shows it:\n" + std::string(CONFLICT));
+  git(folder.path(), {"add", "."});
+  git(folder.path(), {"commit", "-qm", "Words"});
+  EXPECT_NO_THROW(require_chosen(folder / "hub/other.md"));
 }
 
 TEST_F(Obstacles, an_unmerged_file_counts_without_an_open_merge) {
