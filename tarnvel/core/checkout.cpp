@@ -29,8 +29,9 @@ struct Trace {
   std::string_view name, finish;
   bool takes_all = false;
 };
+constexpr std::string_view MERGE = "MERGE_HEAD";
 constexpr Trace TRACES[] = {
-    {"MERGE_HEAD", "a merge", "commit --no-edit"},
+    {MERGE, "a merge", "commit --no-edit"},
     {"rebase-merge", "a rebase", "rebase --continue", true},
     {"rebase-apply/applying", "a series of patches", "am --continue"},
     {"rebase-apply", "a rebase", "rebase --continue", true},
@@ -50,6 +51,7 @@ bool tells_of_new(std::string_view entry) {
   constexpr std::string_view MAKERS[] = {"commit", "cherry-pick", "revert", "am"};
   constexpr std::string_view STEPS[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
                                         "(fixup)", "(merge)",  "(continue)"};
+  if (entry == "cherry-pick: fast-forward") return false;
   const std::size_t colon = std::min(entry.find(": "), entry.size());
   const std::string_view action = entry.substr(0, colon), rest = entry.substr(colon);
   return contains(MAKERS, action.substr(0, action.find(' '))) || rest.starts_with(": Merge made by ") ||
@@ -115,6 +117,11 @@ OpenWork open_work(const fs::path& folder) {
       TRACES, [&](const Trace& open) { return !git.empty() && tarnvel::exists(git / open.file); });
   if (trace == std::end(TRACES)) return {};
   return {std::string(trace->name), std::string(trace->finish), trace->takes_all};
+}
+
+bool is_merging(const fs::path& folder) {
+  const fs::path git = git_folder(folder);
+  return !git.empty() && tarnvel::exists(git / MERGE);
 }
 
 std::vector<std::string> unmerged_files(const fs::path& path) {

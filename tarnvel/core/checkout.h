@@ -39,6 +39,7 @@ struct OpenWork {
   bool takes_all = false;  // git goes on only when nothing else has changed
 };
 OpenWork open_work(const fs::path& folder);
+bool is_merging(const fs::path& folder);
 /// Names below the repository's folder, of the files at or below `path` in which two versions are still to be
 /// chosen from.
 std::vector<std::string> unmerged_files(const fs::path& path);

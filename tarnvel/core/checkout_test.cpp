@@ -59,6 +59,9 @@ TEST_F(Checkout, tells_the_commits_made_here_from_those_that_came) {
   git(repo, {"worktree", "add", "-q", "-b", "work", "../linked"});
   const std::string linked = commit(folder / "linked", "Ends with Fast-forward");
   git(repo, {"worktree", "remove", "--force", "../linked"});
+  commit(folder / "theirs", "Theirs, picked as it is");
+  git(repo, {"fetch", "-q", "../theirs", "main"});
+  git(repo, {"cherry-pick", "--ff", "FETCH_HEAD"});
   const std::string ours = commit(repo, "Ours");
   commit(folder / "theirs", "Theirs, too");
   git(repo, {"pull", "-q", "--no-rebase", "--no-edit", "../theirs", "main"});

@@ -131,12 +131,13 @@ struct Change {
   std::vector<Words> before, after;
 };
 
-/// A card that is not as it was, and the names of its file below the hub: now, and at the snapshot.
+/// A card whose Request an agent may have changed.
 struct Suspect {
   const Card* card;
   fs::path file;
-  std::vector<std::string> names;
-  std::vector<Change> changes;  // from elsewhere, oldest first
+  std::vector<std::string> names = {};  // of the file below the hub: now, and at the snapshot
+  bool is_as_it_was = false;
+  std::vector<Change> changes = {};  // from elsewhere, oldest first
 };
 
 /// The texts that git has under names like "1c2d3e4:./cards/a/k-1.md"; nothing for what it does not know.
@@ -164,13 +165,18 @@ struct Commit {
   std::set<std::string, std::less<>> files;
 };
 
+bool touches(const Commit& commit, const Suspect& suspect) {
+  return std::ranges::any_of(suspect.names, [&](const auto& name) { return commit.files.contains(name); });
+}
+
 /// What came since the snapshot, oldest first: also with a merge that is still open.
 std::vector<Commit> commits_from_elsewhere(const fs::path& hub, const std::string& since) {
+  if (since.empty()) return {};
   constexpr char START = '\x1E';
-  std::vector<std::string> args = {
-      "-c",          "core.quotePath=false", "log",          "-c",        "--no-renames",       "--relative",
-      "--name-only", "--no-show-signature",  "--topo-order", "--reverse", "--format=%x1E%H %P", "HEAD"};
-  if (checkout::open_work(hub).name == "a merge") args.emplace_back("MERGE_HEAD");
+  std::vector<std::string> args = {"-c",           "core.quotePath=false", "log",         "-c",
+                                   "--no-renames", "--relative",           "--name-only", "--topo-order",
+                                   "--reverse",    "--format=%x1E%H %P",   "HEAD"};
+  if (checkout::is_merging(hub)) args.emplace_back("MERGE_HEAD");
   args.insert(args.end(), {"--not", since});
   const std::string log = identity::git_output(args, hub, GIT_TIMEOUT).value_or("");
   std::vector<Commit> commits;
@@ -182,20 +188,19 @@ std::vector<Commit> commits_from_elsewhere(const fs::path& hub, const std::strin
       commits.back().files.emplace(line);
     }
   }
+  if (commits.empty()) return {};
   const auto ours = checkout::made_here(hub);
   std::erase_if(commits, [&](const Commit& commit) { return ours.contains(commit.id); });
   return commits;
 }
 
 /// Asks git once for all of them.
-void find_changes(const fs::path& hub, const std::string& since, std::vector<Suspect>& suspects) {
-  if (since.empty()) return;
+void find_changes(const fs::path& hub, const std::vector<Commit>& commits, std::vector<Suspect>& suspects) {
   std::vector<std::string> names;
   std::vector<Suspect*> changed;  // one for every commit that touched its file
-  for (const Commit& commit : commits_from_elsewhere(hub, since)) {
+  for (const Commit& commit : commits) {
     for (Suspect& suspect : suspects) {
-      if (std::ranges::none_of(suspect.names, [&](const auto& name) { return commit.files.contains(name); }))
-        continue;
+      if (!touches(commit, suspect)) continue;
       changed.push_back(&suspect);
       for (const std::string& id : {commit.parent, commit.id}) {
         for (const std::string& name : suspect.names) names.push_back(id + ":./" + name);
@@ -359,27 +364,31 @@ bool is_as_it_was(const RequestSnapshot& snap, const Card& card, const fs::path&
 }
 
 std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& snap) {
-  std::vector<fs::path> files(snap.cards.size());
-  std::optional<std::map<std::string, fs::path>> by_key;
-  for (std::size_t i = 0; i < files.size(); ++i) {
-    files[i] = snap.cards[i].path;
-    if (is_file(files[i])) continue;
-    if (!by_key) by_key = files_by_key(hub);
-    files[i] = (*by_key)[snap.cards[i].key];
-  }
-  std::vector<char> suspect(files.size());
-  parallel_for(files.size(), [&](std::size_t i) {
-    suspect[i] = !files[i].empty() && !is_as_it_was(snap, snap.cards[i], files[i]);
-  });
   std::vector<Suspect> found;
-  for (std::size_t i = 0; i < files.size(); ++i) {
-    if (!suspect[i]) continue;
-    found.push_back({&snap.cards[i], files[i], {}, {}});
-    for (const fs::path& name : {files[i], snap.cards[i].path}) {
+  std::optional<std::map<std::string, fs::path>> by_key;
+  for (const Card& card : snap.cards) {
+    fs::path file = card.path;
+    if (!is_file(file)) {
+      if (!by_key) by_key = files_by_key(hub);
+      file = (*by_key)[card.key];
+    }
+    if (file.empty()) continue;
+    Suspect& suspect = found.emplace_back(Suspect{&card, file});
+    for (const fs::path& name : {file, card.path}) {
       const std::optional<std::string> inside = below(name, hub);
-      if (inside && !contains(found.back().names, *inside)) found.back().names.push_back(*inside);
+      if (inside && !contains(suspect.names, *inside)) suspect.names.push_back(*inside);
     }
   }
+  parallel_for(found.size(), [&](std::size_t i) {
+    found[i].is_as_it_was = is_as_it_was(snap, *found[i].card, found[i].file);
+  });
+  const std::vector<Commit> commits = commits_from_elsewhere(hub, snap.head);
+  // An agent may have written the old words over those that came.
+  std::erase_if(found, [&](const Suspect& suspect) {
+    return suspect.is_as_it_was &&
+           std::ranges::none_of(commits, [&](const Commit& commit) { return touches(commit, suspect); });
+  });
+  find_changes(hub, commits, found);
   return found;
 }
 
@@ -420,9 +429,7 @@ std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& sna
   std::vector<std::string> warnings;
   try {
     const fs::path root = resolve(hub);
-    std::vector<Suspect> suspects = find_suspects(root, snap);
-    if (!suspects.empty()) find_changes(root, snap.head, suspects);
-    for (const Suspect& suspect : suspects) {
+    for (const Suspect& suspect : find_suspects(root, snap)) {
       try {
         if (restore(snap, suspect, log, today))
           warnings.push_back(fill(WARNING, {{"name", suspect.file.filename().string()}}));

@@ -14,6 +14,8 @@ namespace {
 using ::testing::ElementsAre;
 using testing::Env;
 using testing::git;
+using ::testing::HasSubstr;
+using ::testing::Not;
 using namespace std::chrono_literals;
 
 const std::string FRONT = "---\ncard:\n  key: S-1\n---\n", TOP = "# Login\n\n## Why\n\nBecause.\n\n";
@@ -130,6 +132,9 @@ TEST_F(RequestGuard, what_a_colleague_wrote_stays_when_it_comes_with_a_pull) {
   commit("ours", "ana@example.test");
   EXPECT_EQ(restored(snap), 1u);
   EXPECT_EQ(read_text(file), card("Green.") + RESTORED);
+  put(card("Blue."));
+  EXPECT_EQ(restored(snap), 1u) << "an agent may have read the file before the pull";
+  EXPECT_EQ(read_text(file), card("Green.") + RESTORED);
 }
 
 TEST_F(RequestGuard, the_manager_may_have_written_on_another_computer) {
@@ -218,13 +223,13 @@ TEST_F(RequestGuard, a_clock_set_back_makes_nobody_an_agent) {
   EXPECT_EQ(restored(snap), 0u);
 }
 
-TEST_F(RequestGuard, asks_git_nothing_about_words_that_only_moved) {
+TEST_F(RequestGuard, reads_no_old_text_for_words_that_only_moved) {
   share_with_a_colleague();
   const RequestSnapshot snap = snapshot(hub);
   fs::rename(hub / "cards/a", hub / "cards/b");
   const Env trace("GIT_TRACE", (folder / "trace").string());
   EXPECT_EQ(restored(snap), 0u);
-  EXPECT_EQ(folder.read("trace"), "");
+  EXPECT_THAT(folder.read("trace"), Not(HasSubstr("cat-file")));
 }
 
 TEST_F(RequestGuard, a_colleagues_other_edit_does_not_vouch_for_the_agents_words) {
