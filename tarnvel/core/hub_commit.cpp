@@ -70,9 +70,13 @@ std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const s
       size += to->size() + 1;
     }
     const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, {from, to}), root, FILES_TIMEOUT);
+    if (ok(tracked)) {
+      for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
+    } else if (!kept.empty()) {
+      // Left out, they would seem to be committed with the others. `git add` tells what is wrong.
+      kept.insert(kept.end(), from, to);
+    }
     from = to;
-    if (!ok(tracked)) continue;
-    for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
   }
   return kept;
 }

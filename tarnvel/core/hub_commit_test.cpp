@@ -7,6 +7,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/http.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 #include "tests/support/agent.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
@@ -69,7 +70,6 @@ TEST_F(HubCommit, pushes_exactly_the_named_files) {
 }
 
 TEST_F(HubCommit, takes_more_files_than_a_command_line) {
-  SKIP_ON_WINDOWS("it has not been seen to pass under Wine yet");
   std::vector<fs::path> files;
   // In a hundred folders, for some systems read a whole folder to find one name.
   for (int i = 0; i < 10'000; ++i) {
@@ -82,6 +82,19 @@ TEST_F(HubCommit, takes_more_files_than_a_command_line) {
   for (const fs::path& file : files) fs::remove(hub / file);
   EXPECT_TRUE(commit_and_push(hub, files, "none").committed);
   EXPECT_EQ(git(root, {"status", "--porcelain"}), "");
+}
+
+TEST_F(HubCommit, a_deletion_is_not_left_out_when_git_gives_no_list) {
+  testing::write_program(folder / "bin/git",
+                         "#!/bin/sh\ncase \" $* \" in *' ls-files '*) exit 1 ;; esac\n"
+                         "PATH=${PATH#*:}\nexport PATH\nexec git \"$@\"\n");
+  folder.write("repo/hub/a.md", "new\n");
+  fs::remove(hub / "b.md");
+  {
+    const Env path("PATH", testing::path_with(folder / "bin"));
+    EXPECT_TRUE(commit_and_push(hub, {"a.md", "b.md"}, "both").committed);
+  }
+  EXPECT_EQ(committed_files(), "M\thub/a.md\nD\thub/b.md");
 }
 
 TEST_F(HubCommit, says_why_there_is_nothing_to_commit) {
@@ -215,6 +228,8 @@ TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
     commands += std::string(rest.substr(0, rest.find('`'))) + " && ";
     rest.remove_prefix(rest.find('`') + 1);
   }
+  EXPECT_THAT(commands, StartsWith("cd " + hub.generic_string() + " && ")) << "as every shell reads it";
+  commands = replace_all(commands, hub.generic_string(), testing::script_path(hub));
   EXPECT_TRUE(run({"git", "-c", "alias.all=!" + commands + "git status", "all"}, {.cwd = root}).ok())
       << commands;
   EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/b.md"}), "somebody is still writing");

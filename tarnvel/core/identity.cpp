@@ -60,6 +60,15 @@ std::string login_name() {
   return clean(system_user());
 }
 
+/// One more setting for git, which counts over those in files.
+void configure(Environment& variables, const std::string& key, const std::string& value) {
+  const std::int64_t count = parse_int(variables["GIT_CONFIG_COUNT"]).value_or(0);
+  const std::string number = std::to_string(count);
+  variables["GIT_CONFIG_KEY_" + number] = key;
+  variables["GIT_CONFIG_VALUE_" + number] = value;
+  variables["GIT_CONFIG_COUNT"] = std::to_string(count + 1);
+}
+
 std::string actor_of(const GitUser& user) {
   for (std::string name :
        {clean(env("TARNVEL_ACTOR")), user.name, user.email.substr(0, user.email.find('@')), login_name()}) {
@@ -94,11 +103,7 @@ std::string git_danger(const fs::path& folder) {
 }
 
 void distrust_bare_repositories(Environment& variables) {
-  const std::int64_t count = parse_int(variables["GIT_CONFIG_COUNT"]).value_or(0);
-  const std::string number = std::to_string(count);
-  variables["GIT_CONFIG_KEY_" + number] = "safe.bareRepository";
-  variables["GIT_CONFIG_VALUE_" + number] = "explicit";
-  variables["GIT_CONFIG_COUNT"] = std::to_string(count + 1);
+  configure(variables, "safe.bareRepository", "explicit");
 }
 
 std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::path& cwd, double timeout,
@@ -108,6 +113,8 @@ std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::pa
     return GitResult{128, "", "fatal: " + danger};
   Environment variables = env ? *env : environment();
   distrust_bare_repositories(variables);
+  // Its lines about signatures would stand among the answers.
+  configure(variables, "log.showSignature", "false");
   for (const char* name : REPOSITORY_VARIABLES) variables.erase(name);
   variables["GIT_TERMINAL_PROMPT"] = "0";
   variables["GIT_ASKPASS"] = "";

@@ -101,11 +101,11 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
   return count;
 }
 
-/// As a word for a terminal.
+/// As a word for a terminal: on Windows for bash, PowerShell and cmd, which share nothing but double quotes.
 std::string quoted(const std::string& text) {
   const bool plain = std::ranges::all_of(text, [](char c) {
     return is_ascii_letter(c) || is_ascii_digit(c) ||
-           std::string_view("/\\:._-+").find(c) != std::string_view::npos;
+           std::string_view("/:._-+").find(c) != std::string_view::npos;
   });
   if (plain) return text;
   return HOST_STYLE == Style::WINDOWS ? "\"" + text + "\"" : "'" + replace_all(text, "'", R"('\'')") + "'";
@@ -113,7 +113,8 @@ std::string quoted(const std::string& text) {
 
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
                                       const std::vector<std::string>& own, const std::string& remotes) {
-  std::vector<std::string> commands = {"cd " + quoted(path_text(hub))};
+  // With "/", for bash drops every "\".
+  std::vector<std::string> commands = {"cd " + quoted(fs::path(path_text(hub)).generic_string())};
   if (what.changes > 0) {
     const std::string files = join(own, " ");
     std::string add = "git add --all " + files;
@@ -167,9 +168,8 @@ std::optional<Unshared> unshared(const fs::path& hub) {
   if (remotes.empty()) return {};
   const std::vector<std::string> own = own_paths_in(hub);
   const std::vector<Commit> commits = unpushed(hub, own);
-  const bool is_merging = !one_answer(hub, {"rev-parse", "--verify", "--quiet", "MERGE_HEAD"}).empty();
   Unshared found;
-  found.changes = count_uncommitted(hub, own, is_merging);
+  found.changes = count_uncommitted(hub, own, checkout::is_merging(hub));
   found.commits = static_cast<int>(std::ranges::count(commits, true, &Commit::inside));
   if (found.changes + found.commits == 0) return {};
   if (const std::string open = obstacle(hub); !open.empty()) {

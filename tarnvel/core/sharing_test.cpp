@@ -4,6 +4,7 @@
 
 #include "tarnvel/base/process.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::sharing {
 namespace {
@@ -46,8 +47,8 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   EXPECT_EQ(told(*unshared(hub)), "2 changes are only on this computer");
   const std::string quote = HOST_STYLE == Style::WINDOWS ? "\"" : "'";
   EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre("cd " + quote + hub.string() + quote,
-                          AllOf(StartsWith("git add --all . "), HasSubstr(quote + ":!*secrets.env" + quote)),
+              ElementsAre("cd " + quote + hub.generic_string() + quote,
+                          AllOf(StartsWith("git add --all . "), HasSubstr(quote + ":^*secrets.env" + quote)),
                           "git commit -m \"Work on the board\" -- .", "git push -u origin HEAD"));
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "all"});
@@ -66,6 +67,20 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
               ElementsAre(HasSubstr("cd"), "git pull --no-rebase --no-edit", "git push"));
   EXPECT_THAT(unshared(hub)->notes,
               ElementsAre(AllOf(HasSubstr("files outside the hub"), EndsWith(" Change code.c"))));
+}
+
+TEST_F(Sharing, is_not_confused_by_signatures_that_git_shows) {
+  testing::write_program(folder / "signer",
+                         "#!/bin/sh\ncat >/dev/null\necho 'Good signature' >&2\n"
+                         "echo '[GNUPG:] SIG_CREATED ' >&2\necho '-----BEGIN PGP SIGNATURE-----'\n");
+  git(root, {"config", "gpg.program", testing::script_path(folder / "signer")});
+  git(root, {"config", "log.showSignature", "true"});
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  folder.write("repo/the hub/a.md", "new\n");
+  git(root, {"commit", "-qam", "Signed", "-S"});
+  EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
+  EXPECT_EQ(unpushed_outside(hub), "");
 }
 
 TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
