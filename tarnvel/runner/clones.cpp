@@ -45,6 +45,11 @@ std::string bare_address(std::string url) {
   return login_end == std::string::npos ? url : url.erase(host, login_end + 1 - host);
 }
 
+/// Git is asked at the top: it refuses to look into a hub that poses as a repository.
+std::string origin_of(const fs::path& hub) {
+  return bare_address(git_facts::origin_of(repository::top_folder(hub)));
+}
+
 /// A server may name a usual branch that nobody has pushed. Git then checks out nothing.
 void check_out_any(const fs::path& clone) {
   if (git({"rev-parse", "--verify", "--quiet", "HEAD"}, clone).empty()) return;
@@ -116,7 +121,7 @@ void renew_login(const fs::path& clone) {
 }
 
 bool is_clone_of(const fs::path& folder, const std::string& url) {
-  return is_hub(folder) && bare_address(git_facts::origin_of(folder)) == url;
+  return is_hub(folder) && origin_of(folder) == url;
 }
 
 std::pair<fs::path, std::string> readably_named(const fs::path& folder, const std::string& guid) {
@@ -168,9 +173,10 @@ ClonedHub clone_hub(const std::string& url, const std::optional<fs::path>& folde
   registry::register_hub(hub.path, of_cloud ? cloud : "", of_cloud ? name : "");
   if (const std::optional<std::string> project = hubs::project_id_of(hub.path)) {
     // A stranger's hub may have the same id.
-    const std::string origin = bare_address(git_facts::origin_of(hub.path));
+    const std::string origin = origin_of(hub.path);
     const auto is_same = [&](const fs::path& other) {
-      return is_clone_of(other, origin) || repository::top_folder(other) == fs::path(origin);
+      return !origin.empty() &&
+             (is_clone_of(other, origin) || repository::top_folder(other) == fs::path(origin));
     };
     for (const fs::path& other : hubs::retire_other_listings(*project, hub.path, is_same)) {
       hub.notes.push_back("· " + other.string() + " is no longer listed for this project; its files stay");

@@ -98,6 +98,15 @@ TEST_F(Service, a_clone_replaces_clones_of_its_own_repository_only) {
   EXPECT_THAT(clone_hub(ours, work / "again").notes,
               ElementsAre("· " + own.string() + " is no longer listed for this project; its files stay"));
   EXPECT_NE(registry::guid_of(other), "");
+
+  // Git tells no address of a hub that was never shared, nor of one that poses as a repository.
+  work.write("local/tarnvel.yml", "project: {id: shop}\n");
+  registry::register_hub(work / "local");
+  for (const char* file : {"tarnvel.yml", "HEAD", "objects/a", "refs/a"}) {
+    work.write("posing/hub/" + std::string(file), "project: {id: shop}\n");
+  }
+  testing::make_repository(work / "posing");
+  EXPECT_TRUE(clone_hub((work / "posing").string(), work / "posed").notes.empty());
 }
 
 TEST_F(Service, outlasts_a_cloud_that_is_down_or_answers_nonsense) {
