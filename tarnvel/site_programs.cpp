@@ -103,16 +103,14 @@ Value readable(const std::string& text) {
 class ProgramFiles {
  public:
   explicit ProgramFiles(const fs::path& hub) : hub_(hub) {
-    add(hub / SETTINGS);
     add_python(hub);
-  }
-
-  void add_named(const Value& value) {
-    add_named(value.text());
-    for (const Value& item : value.list()) add_named(item);
-    for (const auto& [name, entry] : value.map()) {
-      add_named(name);
-      add_named(entry);
+    // Settings can take in those of another file.
+    std::set<fs::path> read;
+    for (fs::path file = hub / SETTINGS; is_file(file) && read.insert(file).second;) {
+      add(file);
+      const Value settings = readable(read_text(file, {.lossy = true}));
+      add_named(settings);
+      file = normalized(file.parent_path() / settings.get("INHERIT").text());
     }
   }
 
@@ -137,7 +135,21 @@ class ProgramFiles {
 
   void add_python(const fs::path& folder) {
     for (const std::string& name : list_names(folder)) {
-      if (suffix(name) == ".py") add(folder / name);
+      const fs::path path = folder / name;
+      if (contains(std::array<std::string_view, 4>{".py", ".pyc", ".pyd", ".so"}, suffix(name))) {
+        add(path);
+      } else if (folder != hub_ && holds_programs(path) && is_dir(path) && !is_link(path)) {
+        add_python(path);  // the hub's own folder may hold all code of the project
+      }
+    }
+  }
+
+  void add_named(const Value& value) {
+    add_named(value.text());
+    for (const Value& item : value.list()) add_named(item);
+    for (const auto& [name, entry] : value.map()) {
+      add_named(name);
+      add_named(entry);
     }
   }
 
@@ -212,8 +224,7 @@ fs::path settings_file(const fs::path& given) {
     // Python's tags, for one, are none of ours.
   }
   if (env_flag(AGREED_ENV)) return hub / SETTINGS;
-  ProgramFiles files(hub);
-  files.add_named(readable(text));
+  const ProgramFiles files(hub);
   const std::string digest = files.digest();
   if (!contains(lines_any(agreed_digests()), digest)) throw NotAgreed(files.names(), digest);
   return hub / SETTINGS;

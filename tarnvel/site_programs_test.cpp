@@ -88,11 +88,16 @@ TEST_F(SitePrograms, WhatAHubBringsWaitsForAPerson) {
 TEST_F(SitePrograms, APersonAgreesOnceForExactlyTheseFiles) {
   base.write("hub/tools/helper.py", "a");
   base.write("hub/overrides/main.html", "a");
+  base.write("hub/tools/helpers/a.py", "a");
+  base.write("hub/more/other.py", "a");
+  base.write("hub/more.yml", "hooks: [more/other.py]\n");
   base.write("hub/mkdocs.yml",
-             settings() + "theme: {name: material, custom_dir: overrides}\nx: !!python/name:a.b\n");
-  const auto files =
-      ElementsAre("mkdocs.yml", "overrides/main.html", "tools/helper.py", "tools/tarnvel_hook.py");
-  for (const char* file : {"hub/tools/helper.py", "hub/overrides/main.html"}) {
+             settings() +
+                 "theme: {name: material, custom_dir: overrides}\nx: !!python/name:a.b\nINHERIT: more.yml\n");
+  const auto files = ElementsAre("mkdocs.yml", "more.yml", "more/other.py", "overrides/main.html",
+                                 "tools/helper.py", "tools/helpers/a.py", "tools/tarnvel_hook.py");
+  for (const char* file :
+       {"hub/tools/helper.py", "hub/tools/helpers/a.py", "hub/more/other.py", "hub/overrides/main.html"}) {
     base.write(file, "b");
     try {
       settings_file(hub);
