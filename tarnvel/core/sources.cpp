@@ -15,7 +15,8 @@
 namespace tarnvel::sources {
 namespace {
 
-constexpr std::size_t MOST_FILES_PER_ROOT = 2000;
+/// Files, and folders: a root can be the whole disk.
+constexpr std::size_t MOST_PER_ROOT = 2000;
 constexpr double MEGABYTE = 1024 * 1024;
 constexpr std::string_view ROOT_PREFIX = "dir:";
 
@@ -196,7 +197,7 @@ class Listing {
   }
 
   void add_root(const DirRoot& root) {
-    for (const std::string& name : files_below(root.root, is_shown, is_document, MOST_FILES_PER_ROOT)) {
+    for (const std::string& name : files_below(root.root, is_shown, is_document, MOST_PER_ROOT)) {
       add(root.root / name, _kind_of(name), root.note);
     }
   }
@@ -226,7 +227,8 @@ class Listing {
 void collect_files(const fs::path& folder, const std::string& prefix,
                    const std::function<bool(const std::string&)>& enter,
                    const std::function<bool(const std::string&)>& take, std::size_t most,
-                   std::vector<std::string>& files) {
+                   std::size_t& folders, std::vector<std::string>& files) {
+  if (++folders > most) return;
   struct Entry {
     std::string name;
     NaturalKey key;
@@ -249,7 +251,7 @@ void collect_files(const fs::path& folder, const std::string& prefix,
   for (const Entry& entry : entries) {
     if (files.size() >= most) return;
     if (entry.dir) {
-      collect_files(folder / entry.name, prefix + entry.name + "/", enter, take, most, files);
+      collect_files(folder / entry.name, prefix + entry.name + "/", enter, take, most, folders, files);
     } else {
       files.push_back(prefix + entry.name);
     }
@@ -374,8 +376,9 @@ bool is_shown(std::string_view name) {
 std::vector<std::string> files_below(const fs::path& folder,
                                      const std::function<bool(const std::string&)>& enter,
                                      const std::function<bool(const std::string&)>& take, std::size_t most) {
+  std::size_t folders = 0;
   std::vector<std::string> files;
-  collect_files(folder, "", enter, take, most, files);
+  collect_files(folder, "", enter, take, most, folders, files);
   return files;
 }
 

@@ -88,7 +88,7 @@ bool is_document(std::string_view file_name);
 bool is_shown(std::string_view name);
 
 /// Regular files below a folder, relative to it, in natural order; links are not followed. `enter` and
-/// `take` decide by the name of a folder or file. Stops after `most` files.
+/// `take` decide by the name of a folder or file. Stops after `most` files, and after as many folders.
 std::vector<std::string> files_below(const fs::path& folder,
                                      const std::function<bool(const std::string&)>& enter,
                                      const std::function<bool(const std::string&)>& take,

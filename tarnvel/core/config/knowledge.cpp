@@ -33,16 +33,24 @@ bool matches(std::string_view name, std::string_view pattern) {
   return pattern.find_first_not_of('*', p) == std::string_view::npos;
 }
 
-void add_files(std::vector<fs::path>& files, const fs::path& folder, std::string_view pattern, bool recurse) {
-  for (const std::string& name : list_names(folder)) {
-    if (name.starts_with('.')) continue;
-    fs::path path = folder / name;
-    if (is_file(path)) {
-      if (matches(name, pattern)) files.push_back(std::move(path));
-    } else if (recurse && is_dir(path) && !is_link(path)) {
-      add_files(files, path, pattern, true);
+/// The nearest come first, for a hub can name the whole disk.
+std::vector<fs::path> files_below(const fs::path& top, std::string_view pattern, bool recurse) {
+  constexpr std::size_t MOST_FOLDERS = 2000;
+  std::vector<fs::path> files, folders = {top};
+  for (std::size_t i = 0; i < folders.size() && i < MOST_FOLDERS; ++i) {
+    const fs::path folder = folders[i];
+    for (const std::string& name : list_names(folder)) {
+      if (name.starts_with('.')) continue;
+      fs::path path = folder / name;
+      if (is_file(path)) {
+        if (matches(name, pattern)) files.push_back(std::move(path));
+      } else if (recurse && is_dir(path) && !is_link(path)) {
+        folders.push_back(std::move(path));
+      }
     }
   }
+  std::ranges::sort(files, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
+  return files;
 }
 
 }  // namespace
@@ -57,8 +65,7 @@ std::vector<KnowledgeSource> resolve_knowledge(const Config& cfg) {
       std::string_view pattern = entry.pattern;
       const bool recurse = pattern.starts_with("**/");
       if (recurse) pattern.remove_prefix(3);
-      add_files(source.files, path, pattern, recurse);
-      std::ranges::sort(source.files, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
+      source.files = files_below(path, pattern, recurse);
     }
     sources.push_back(std::move(source));
   }
