@@ -207,6 +207,8 @@ Returns List<string> from a <textarea> for <the person's name>.
 
 <a class="tarnvel-board" href="https://example.org/">No board</a>
 
+<div style="direction:rtl"><div style="position:relative;width:2000px">Wide</div></div>
+
 The end.
 `;
   const STORY = `---
@@ -562,6 +564,12 @@ Rules.
     await page.getByText("Returns List<string> from a <textarea> for <the person's name>.").waitFor();
     for (const text of ['Click', 'styled', 'The end.']) await page.getByText(text, { exact: true }).click();
     assert.equal(await page.locator('[data-key]').getAttribute('data-key'), `X-1${MARKUP}`);
+    // It begins left of the window, but covers nothing beside the card.
+    const reached = await page.getByText('Wide', { exact: true }).evaluate((wide) => {
+      const { x, y } = wide.getBoundingClientRect();
+      return [x < 0, document.elementFromPoint(9, y + 9) === wide];
+    });
+    assert.deepEqual(reached, [true, false]);
     await press(page, 'Accept');
     await page.getByText('Open this card on the local board').waitFor();
     assert.deepEqual(
