@@ -8,6 +8,7 @@
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/doctor.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/merges.h"
 #include "tarnvel/core/resume.h"
@@ -68,7 +69,10 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
     if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
   });
   if (const std::string obstacle = merges::obstacle(cfg.root); !obstacle.empty()) faults.push_back(obstacle);
-  if (const std::string refusal = checkout::refusal(cfg.root); !refusal.empty()) faults.push_back(refusal);
+  // The settings' warnings have told of a danger.
+  if (identity::git_danger(cfg.root).empty()) {
+    if (const std::string refusal = checkout::refusal(cfg.root); !refusal.empty()) faults.push_back(refusal);
+  }
   std::ranges::move(sharing::never_shared(cfg.root), std::back_inserter(faults));
   if (!which("git")) faults.emplace_back("git is not on the PATH");
   return faults;
