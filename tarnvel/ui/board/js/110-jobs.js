@@ -153,7 +153,7 @@ const NEEDS_AGENT = /^breakdown$|\/write$/;
 /** Starts a job with the person's choice of agent. Unless `quiet`, a toast says when there is none to do it. */
 async function startJob(path, body, { quiet } = {}) {
   const reply = await post(path, { ...chosenAgent(), ...body }).catch((error) => {
-    if (error.status === 409 && NEEDS_AGENT.test(path) && !firstAgent()?.length)
+    if (error.status === 409 && NEEDS_AGENT.test(path) && foundAgents()?.length === 0)
       error.message = 'This needs an agent, and there is none on this computer yet.';
     throw error;
   });
