@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 #include <mutex>
 #include <set>
 
@@ -17,7 +16,8 @@ namespace {
 
 using cards::CardRecord;
 
-constexpr std::string_view BREAKDOWN = "breakdown";  // how the names of its files begin
+constexpr std::string_view BREAKDOWN = "breakdown";           // how the names of its files begin
+constexpr std::string_view OLD_BREAKDOWN = "breakdown.json";  // an older version's, for all nodes
 constexpr std::string_view ACCEPTANCE_HEADING = "✅ Acceptance (business)";
 constexpr std::string_view ACCEPTANCE_HINT = "- <drafted by the agent";  // how its line begins
 constexpr std::size_t MOST_STORIES = 40;
@@ -81,19 +81,21 @@ std::vector<std::string> make_stories(const Config& cfg, const CardRecord& node,
   return keys;
 }
 
-/// The last proposal of each node. An older version kept a single one, in `breakdown.json`: it comes last,
-/// and yields to the file that its node has by now.
-std::map<std::string, Map> breakdowns(const fs::path& hub) {
-  std::map<std::string, Map> by_node;
-  for (Map& document : load_proposals(hub, BREAKDOWN)) {
-    std::string node = upper(document.get("key").text());
-    by_node.emplace(std::move(node), std::move(document));
+std::string breakdown_file(std::string_view node) {
+  return std::string(BREAKDOWN) + "-" + slug(node) + ".json";
+}
+
+/// The node's last proposal. That of an older version yields to the file that the node has by now.
+Map stored_breakdown(const fs::path& hub, const std::string& node) {
+  for (const std::string& file : {breakdown_file(node), std::string(OLD_BREAKDOWN)}) {
+    Map document = load_proposal(hub, file);
+    if (!document.empty() && upper(document.get("key").text()) == node) return document;
   }
-  return by_node;
+  return {};
 }
 
 void store_breakdown(const fs::path& hub, const Map& document) {
-  store_proposal(hub, std::string(BREAKDOWN) + "-" + slug(document.get("key").text()) + ".json", document);
+  store_proposal(hub, breakdown_file(document.get("key").text()), document);
 }
 
 /// What is there to be decided, for the node or for the first one that waits.
@@ -176,13 +178,14 @@ Map propose_breakdown(const fs::path& hub, const std::string& key, const Breakdo
 }
 
 std::vector<std::string> proposed_nodes(const fs::path& hub) {
-  std::vector<std::pair<std::string, std::string>> waiting;  // since when, and which
-  for (const auto& [node, document] : breakdowns(hub)) {
-    if (document.get("status").text() == PROPOSED) waiting.emplace_back(document.get("at").text(), node);
+  std::set<std::pair<std::string, std::string>> waiting;  // since when, and which
+  for (const Map& document : open_proposals(hub, BREAKDOWN)) {
+    std::string node = upper(document.get("key").text());
+    const Map last = stored_breakdown(hub, node);
+    if (last.get("status").text() == PROPOSED) waiting.emplace(last.get("at").text(), std::move(node));
   }
-  std::ranges::sort(waiting);
   std::vector<std::string> nodes;
-  for (auto& [since, node] : waiting) nodes.push_back(std::move(node));
+  for (const auto& [since, node] : waiting) nodes.push_back(node);
   return nodes;
 }
 
@@ -197,9 +200,7 @@ Map breakdown(const fs::path& hub, std::string_view key) {
     if (first == found.end()) return {};
     node = waiting[static_cast<std::size_t>(first - found.begin())];
   }
-  std::map<std::string, Map> stored = breakdowns(hub);
-  const auto entry = stored.find(node);
-  return entry == stored.end() ? Map() : std::move(entry->second);
+  return stored_breakdown(hub, node);
 }
 
 Map apply_breakdown(const fs::path& hub, const Value& cards, const std::string& actor, std::string_view key) {

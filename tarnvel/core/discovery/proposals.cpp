@@ -10,22 +10,31 @@ namespace {
 
 const fs::path FOLDER = fs::path(config::FILES_REL) / ".plan";
 
-}  // namespace
-
-Map load_proposal(const fs::path& hub, std::string_view name) {
-  const fs::path file = hub / FOLDER / name;
+/// A stored proposal that holds the text `needed`, else nothing. A link in its place is none of ours.
+Map load(const fs::path& file, std::string_view needed) {
   try {
-    return repository::stays_inside(hub, file) ? json_parse(read_bytes(file)).map() : Map();
+    const std::string text = is_link(file) ? "" : read_bytes(file);
+    return text.find(needed) == std::string::npos ? Map() : json_parse(text).map();
   } catch (const Error&) {
     return {};
   }
 }
 
-std::vector<Map> load_proposals(const fs::path& hub, std::string_view beginning) {
+}  // namespace
+
+Map load_proposal(const fs::path& hub, std::string_view name) {
+  return repository::stays_inside(hub, hub / FOLDER) ? load(hub / FOLDER / name, "{") : Map();
+}
+
+std::vector<Map> open_proposals(const fs::path& hub, std::string_view beginning) {
+  if (!repository::stays_inside(hub, hub / FOLDER)) return {};
+  // Those that were decided stay, and become many: they are not parsed.
+  const std::string needed = "\"" + std::string(PROPOSED) + "\"";
   std::vector<Map> proposals;
   for (const std::string& name : list_names(hub / FOLDER)) {
     if (!name.starts_with(beginning) || !name.ends_with(".json")) continue;
-    if (Map document = load_proposal(hub, name); !document.empty()) proposals.push_back(std::move(document));
+    Map document = load(hub / FOLDER / name, needed);
+    if (document.get("status").text() == PROPOSED) proposals.push_back(std::move(document));
   }
   return proposals;
 }

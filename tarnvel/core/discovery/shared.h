@@ -19,8 +19,8 @@ inline constexpr std::string_view PROPOSED = "proposed", DISCARDED = "discarded"
 
 /// A file of the folder of proposals; empty when it is missing or broken.
 Map load_proposal(const fs::path& hub, std::string_view name);
-/// All whose file name begins so, in the order of these names.
-std::vector<Map> load_proposals(const fs::path& hub, std::string_view beginning);
+/// Those whose file name begins so that nobody has decided about.
+std::vector<Map> open_proposals(const fs::path& hub, std::string_view beginning);
 void store_proposal(const fs::path& hub, std::string_view name, const Map& document);
 /// The fields that say who gave a proposal its status, and when.
 Map status_fields(std::string_view status, const std::string& actor);
