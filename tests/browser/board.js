@@ -10,7 +10,7 @@ after(() => browser.close());
 
 /** The browser itself notes every refusal of the server, and every try while it is away. */
 const NO_FAULT_OF_THE_PAGE =
-  /Failed to load resource: (the server responded with a status of 4(00|09)|net::ERR_CONNECTION|net::ERR_EMPTY)/;
+  /Failed to load resource: (the server responded with a status of 4(00|09|13)|net::ERR_CONNECTION|net::ERR_EMPTY)/;
 
 export const REFUSAL = 'Another program has been writing to this hub for 30 seconds — try again';
 

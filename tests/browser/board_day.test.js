@@ -99,7 +99,60 @@ journey(
   },
 );
 
-journey('a merge that nobody has finished is said at the top of the card', {}, async (board, page) => {
+journey('a rule that a colleague has changed is shown before hers replaces it', {}, async (board, page) => {
+  const [origin, guid] = board.url.split('/hub/');
+  const stored = async (body) => {
+    const reply = await fetch(`${origin}/api/hub/${guid}/rules`, {
+      ...(body && {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(body),
+      }),
+    });
+    return reply.text();
+  };
+  await board.goTo('view=settings&tab=rules');
+  const rule = page.getByLabel('How agents work here');
+  await rule.fill('Ask first.');
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.type(' Always.');
+  await until('the first save', async () => (await stored()).includes('Ask first.'));
+  await until('its end', async () => !(await page.locator('[aria-disabled=true]').count()));
+  await page.evaluate('refresh()');
+  const told = page.getByText('Somebody has changed this meanwhile');
+  assert.equal(await told.count(), 0, 'it was herself');
+
+  await stored({ level: 'project', block: 'general', text: 'Never ask on Sundays.' });
+  await told.waitFor();
+  await board.sees('Never ask on Sundays.');
+  await board.inspect('rule of a colleague');
+  await rule.press('Control+Enter');
+  await until('her rule', async () => (await stored()).includes('Ask first. Always.'));
+  await told.waitFor({ state: 'detached' });
+  await page.keyboard.type(' Even me.');
+  assert.equal(await rule.inputValue(), 'Ask first. Always. Even me.');
+});
+
+journey(
+  'the period of a new release ends today, though the page is open since last week',
+  {},
+  async (board, page) => {
+    const index = /\/release$/;
+    await page.route(index, async (route) => {
+      const reply = await route.fetch();
+      const release = await reply.json();
+      await route.fulfill({ json: { ...release, period: { ...release.period, until: '2026-01-02' } } });
+    });
+    await board.goTo('view=releases&release=%2B');
+    const end = page.getByLabel('Until');
+    await until('last week', async () => (await end.inputValue()) === '2026-01-02');
+    await page.unroute(index);
+    const today = await page.evaluate('hub.today');
+    await until('today', async () => (await end.inputValue()) === today);
+  },
+);
+
+journey('a merge that nobody has finished is said at the top of the card', {}, async (board) => {
   const git = (...words) =>
     spawnSync('git', ['-c', 'user.name=ines', '-c', 'user.email=ines@toolshed.example', ...words], {
       cwd: board.hub,

@@ -1,6 +1,4 @@
 // The dialogs of the other views as they open, and then filled in and refused: they keep what was typed.
-import fs from 'node:fs';
-import path from 'node:path';
 import { journey, tryDialogs } from './board.js';
 
 const WORDS = 'People want the bench on Saturdays, and nobody should have to queue for it.';

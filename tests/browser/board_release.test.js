@@ -1,6 +1,5 @@
 // A release and its guide, from the first draft to the publication.
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import path from 'node:path';
 import { journey } from './board.js';
 

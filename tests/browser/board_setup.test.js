@@ -38,16 +38,24 @@ journey(
     const pick = (name, text) =>
       page
         .locator('input[type=file]')
+        .first()
         .setInputFiles({ name, mimeType: 'text/markdown', buffer: Buffer.from(text) });
     await pick('berths.md', 'There are 40.');
     await board.sees('berths.md');
+    await pick('film.mp4', 'As if it were large.');
+    const refused = { status: 413, json: { ok: false, error: 'file exceeds files.max_mb cap (25 MB)' } };
+    await page.route('**/files', (route) =>
+      route.request().postData().includes('film.mp4') ? route.fulfill(refused) : route.fallback(),
+    );
     await board.press('Add a file or a folder');
     await page.keyboard.type('/nowhere/prices.md');
     await board.inspect('wizard 3');
     await board.press('Continue');
     await board.press('Create the hub');
 
-    await board.sees('1 document was not found');
+    await board.sees('2 documents are missing');
+    await board.sees('/nowhere/prices.md is not there.');
+    await board.sees('“film.mp4” is too large for a hub.');
     await board.inspect('wizard 5');
     await pick('prices.md', 'A night: 20');
     await board.sees('prices.md is taken in');
@@ -92,6 +100,9 @@ journey(
     await board.press('Continue');
     await board.press('Add a person');
     await page.keyboard.type('Ines');
+    // One leads out of the line, the other to the next.
+    for (const key of ['Enter', 'Enter']) await page.keyboard.press(key);
+    await page.keyboard.type('Tomas');
     await page.getByLabel('Sign-ins').fill('bank: hunter2');
     await board.inspect('wizard 4');
     await board.press('Create the hub');
@@ -108,12 +119,16 @@ journey(
     findHub(board);
     assert.match(
       board.read('tarnvel.yml'),
-      /legal_name: "?Kettle Lane e\.V\.[^]*Ines|Ines[^]*legal_name: "?Kettle Lane e\.V\./,
+      /legal_name: "?Kettle Lane e\.V\.[^]*Ines[^]*Tomas|Ines[^]*Tomas[^]*legal_name: "?Kettle Lane e\.V\./,
     );
 
     await board.press('New job');
     await board.dialog.getByLabel('Title').fill('Close the books');
     await board.confirm('Create job');
+    await board.press('Let the agent propose them', board.panel);
+    await board.press('Start');
+    await board.sees('This needs an agent, and there is none on this computer yet.', board.dialog);
+    await board.confirm('Cancel');
     await board.press('Add cards', board.panel);
     await board.dialog.getByLabel('Title').fill('Count the cash');
     await board.confirm('Add');

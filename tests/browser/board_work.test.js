@@ -1,6 +1,5 @@
 // What agents read, and the words that the project uses.
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import path from 'node:path';
 import { journey } from './board.js';
 import { until } from './support.js';

@@ -35,6 +35,14 @@ class Form {
     return !this.#settled.includes(this.#content);
   }
 
+  /** Goes on from these values, if the form has begun with them or sent them; false when they are news to it. */
+  goOnFrom(values) {
+    const content = contentOf(this.#told(values));
+    const isKnown = this.#settled.includes(content);
+    if (isKnown) this.#settled = [content];
+    return isKnown;
+  }
+
   /** From now on these values, or those of that `content`, are no loss. */
   settle(content = this.#content) {
     this.#settled = [this.#settled[0], content];
@@ -73,11 +81,18 @@ function formAbout(subject, key, valuesOf, told) {
   const name = `form ${key}`;
   const version = JSON.stringify(subject);
   const last = kept.get(name);
+  // Who writes on after a save has not been overtaken by herself.
+  if (subject && last?.version !== version && !last?.busy && last?.goOnFrom(valuesOf(subject)))
+    Object.assign(last, { subject, version });
   const isCurrent = last?.version === version;
   if (last && (isCurrent || last.busy || last.unsent))
     return Object.assign(last, { overtaken: !isCurrent && !last.busy });
   forget(name);
-  return subject && keep(name, () => Object.assign(new Form(valuesOf(subject), told), { subject, version }));
+  if (!subject) return subject;
+  const form = keep(name, () => Object.assign(new Form(valuesOf(subject), told), { subject, version }));
+  // Whoever is in a field of the last one stays there.
+  if (last) form.id = last.id;
+  return form;
 }
 
 /** Lets a form go, until the person takes that back: then `reopen` shows it again. */

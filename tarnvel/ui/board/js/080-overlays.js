@@ -163,9 +163,9 @@ const moreButton = (label, entries, props) =>
 
 /**
  * A choice that is saved at once. Unlike a select it gives the focus back, so that the page's keys do not change it
- * again. `options` are texts, or [value, label].
+ * again. `options` are texts, or [value, label]; with `arrow` it looks like a choice among texts, too.
  */
-function choiceButton(current, options, choose, { label, ...props }) {
+function choiceButton(current, options, choose, { label, arrow, ...props }) {
   const pairs = options.map((option) => (Array.isArray(option) ? option : [option, option]));
   const [, shown] = pairs.find(([value]) => value === current) ?? [current, current];
   const entry = ([value, text]) => ({
@@ -173,7 +173,8 @@ function choiceButton(current, options, choose, { label, ...props }) {
     checked: value === current,
     run: () => value !== current && choose(value),
   });
-  return button(shown ? h('span', shown) : h('span.faint', '—'), null, {
+  const face = shown ? h('span', shown) : h('span.faint', '—');
+  return button([face, arrow && icon('down')], null, {
     kind: 'quiet',
     'aria-label': `${label}: ${shown || 'none'}`,
     ...props,

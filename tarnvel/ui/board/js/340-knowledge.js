@@ -37,6 +37,7 @@ function buildKnowledgeDialog({ status }) {
 function ingestDialog({ conventions }) {
   openDialog({
     title: 'Work the new material in',
+    draft: 'ingest',
     values: { note: '', ...Object.fromEntries(conventions.map(({ id, used }) => [id, used])) },
     fields: (form) => [
       agentNotice(),

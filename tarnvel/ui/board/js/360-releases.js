@@ -18,6 +18,7 @@ function releaseRows(rows, edit) {
     edit?.decide
       ? choiceButton(value, options, (chosen) => edit.decide(what, row, chosen), {
           label: `${label} of ${row.key}`,
+          arrow: true,
         })
       : h('span.choice.faint', options.find(([known]) => known === value)?.[1] ?? value);
   const line = (row) =>
@@ -66,16 +67,17 @@ function undatedRows(rows, add) {
 }
 
 function newRelease({ period, releases }) {
-  const form = keptForm('release', {
+  // The period ends today, and begins after the last release.
+  const form = formAbout(period, 'release', ({ since, until }) => ({
     tag: '',
     title: '',
     deploy_date: '',
-    since: period.since ?? '',
-    until: period.until ?? '',
+    since: since ?? '',
+    until: until ?? '',
     lane: 'all',
     named: '',
     ticks: new Map(), // key → whether the person wants the card in
-  });
+  }));
   const { since, until, lane: lanes, named, ticks } = form.values;
   const keys = named.split(/[\s,]+/).filter(Boolean);
   const scope = { since, until, lane: lanes, keys };

@@ -269,30 +269,26 @@ const RULE_EXAMPLES = {
   texts: 'For example: Write for our customers, without technical words.',
 };
 
-function ruleEditor(level, { id, title, text }) {
-  // Only what is being typed stands in the form.
+function ruleEditor(level, { id, title, text: current }) {
   const name = `rule ${level.id} ${id}`;
-  const form = keptForm(name);
-  const shown = { [id]: form.values.text ?? text };
-  const save = async () => {
-    const typed = shown[id];
-    await post('rules', { level: level.id, block: id, text: typed });
-    if (form.values.text === typed) form.values = {};
+  const form = formAbout({ text: current }, name, ({ text }) => ({ text }));
+  const save = async ({ text }) => {
+    await post('rules', { level: level.id, block: id, text });
     toast('The rules are saved');
   };
   return formOf(
     '.stack',
     form,
     save,
-    field(form, id, title, {
-      values: shown,
-      rows: 3,
-      placeholder: RULE_EXAMPLES[id],
-      readonly: !level.writable,
-      changed: (typed) => (form.values = typed === text ? {} : { text: typed }),
-    }),
+    field(form, 'text', title, { rows: 3, placeholder: RULE_EXAMPLES[id], readonly: !level.writable }),
     refusalOf(form),
-    shown[id] !== text &&
+    form.overtaken &&
+      note(
+        'warning',
+        h('strong', 'Somebody has changed this meanwhile. Saving yours replaces it:'),
+        h('p.verbatim', current || 'Nothing'),
+      ),
+    form.unsent &&
       h(
         'div.actions',
         submitButton(form, 'Save'),

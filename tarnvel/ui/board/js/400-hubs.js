@@ -254,34 +254,43 @@ const WIZARD_STEPS = [
   },
 ];
 
-const uploadTo = async ({ guid }, file) => post(route`/api/hub/${guid}/files`, await encodedFile(file));
+async function uploadTo({ guid }, file) {
+  try {
+    await post(route`/api/hub/${guid}/files`, await encodedFile(file));
+  } catch (error) {
+    if (error.status === 413) error.message = `“${file.name}” is too large for a hub.`;
+    throw error;
+  }
+}
 
-/** Hands the chosen documents to the new hub; the names of those that it did not take. */
+/** Hands the chosen documents to the new hub; those that it did not take, each with the reason. */
 async function refusedUploads(made, files) {
   const refused = [];
-  for (const file of files) await uploadTo(made, file).catch(() => refused.push(file.name));
+  for (const file of files)
+    await uploadTo(made, file).catch(({ message }) => refused.push({ name: file.name, why: message }));
   return refused;
 }
 
-/** A document that was named in the wizard and does not lie there: it can still be handed over. */
-function missingDocument(made, path) {
+/** A document that was named or chosen in the wizard and is not in the hub: it can still be handed over. */
+function missingDocument(made, document) {
+  const { name, why } = document;
   const upload = async ([file]) => {
     await uploadTo(made, file);
-    removeFrom(made.notFound, path);
+    removeFrom(made.missing, document);
     toast(`${file.name} is taken in`);
   };
   return h(
     'div.row',
-    { key: path },
+    { key: keyOfRow(document) },
     icon('file'),
-    h('span.grows.wraps', baseName(path), path !== baseName(path) && h('span.faint', path)),
-    fileButton('Upload it', upload, { icon: 'upload', 'aria-label': `Upload it: ${baseName(path)}` }),
+    h('span.grows.wraps', name, h('span.faint', why)),
+    fileButton('Upload it', upload, { icon: 'upload', 'aria-label': `Upload it: ${name}` }),
   );
 }
 
 function wizardResult(made) {
   const gitTrouble = made.git_init && made.git_init !== 'initialized' && made.git_init;
-  const missing = made.notFound;
+  const { missing } = made;
   return [
     emptyState(
       'check',
@@ -297,10 +306,10 @@ function wizardResult(made) {
     missing.length > 0 &&
       block(
         {
-          title: `${counted(missing.length, 'document was', 'documents were')} not found`,
+          title: `${counted(missing.length, 'document is', 'documents are')} missing`,
           hint: 'Pick the files here, or leave them out.',
         },
-        rowList(missing.map((path) => missingDocument(made, path))),
+        rowList(missing.map((document) => missingDocument(made, document))),
       ),
     h(
       'div.stack',
@@ -315,6 +324,14 @@ function wizardResult(made) {
         .map((text) => note('warning', capital(text))),
     ),
   ];
+}
+
+/** Enter ends a line of a list and leads to the next one. It must not make the hub before the list is whole. */
+function endLine(event) {
+  const { key, ctrlKey, metaKey, target } = event;
+  if (key !== 'Enter' || ctrlKey || metaKey || !target.matches('.line input')) return;
+  event.preventDefault();
+  target.closest('fieldset').lastElementChild.focus();
 }
 
 const newWizard = () => ({ step: 0, open: false, made: null });
@@ -356,8 +373,12 @@ function wizard(base, missions) {
     }));
     try {
       const made = await post('/api/hubs', { base_dir, answers: { ...answers, sections } });
-      made.notFound = [...(made.notFound ?? []), ...(await refusedUploads(made, files))];
-      progress.made = { ...made, name: answers.name };
+      const notFound = (made.notFound ?? []).map((path) => ({
+        name: baseName(path),
+        why: `${path} is not there.`,
+      }));
+      const missing = [...notFound, ...(await refusedUploads(made, files))];
+      progress.made = { ...made, name: answers.name, missing };
       forget('form wizard');
       return true;
     } catch (error) {
@@ -384,7 +405,7 @@ function wizard(base, missions) {
       ),
     ),
     h('h2', { id: 'wizard-title', tabindex: -1, mounted: (heading) => heading.focus() }, title),
-    h('div.stack', { key: progress.step }, view(form, missions)),
+    h('div.stack', { key: progress.step, onkeydown: endLine }, view(form, missions)),
     refusalOf(form),
     h(
       'div.actions',
