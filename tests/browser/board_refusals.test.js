@@ -39,3 +39,10 @@ journey('a form that is refused says why, and keeps what was typed', {}, async (
   await board.press('Chat');
   await refuse('chat', page.locator('.chat'), 'Message', 'What is late?', 'Send');
 });
+
+journey('where there is no agent, what needs one says so', { agent: false }, async (board) => {
+  await board.goTo('card=TS-18');
+  await board.press('Let the agent propose them');
+  await board.press('Start');
+  await board.sees('This needs an agent, and there is none on this computer yet.', board.dialog);
+});

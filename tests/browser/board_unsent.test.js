@@ -125,6 +125,8 @@ journey(
     await board.goTo('card=TS-5');
     await board.press('Put it on the card');
     await until('her words on the card', () => board.card('TS-5').includes(BEGINNING + REST));
+    await board.press(/^History/);
+    await board.sees('Remark', board.panel);
     page.complaints = page.complaints.filter((text) => !/status of 404/.test(text));
   },
 );
@@ -161,6 +163,15 @@ journey(
       if (buttons.includes('New story')) await board.confirm('Cancel');
       if (name === 'Search') await field.fill('');
     }
+
+    // She has only just gone into the field when somebody else sets its value.
+    await board.goTo('view=settings');
+    const code = page.getByLabel('Project code');
+    await code.click();
+    board.edit('tarnvel.yml', (text) => text.replace(/code: TS/, 'code: TSH'));
+    await until('the new code', async () => (await code.inputValue()) === 'TSH');
+    await page.keyboard.type('X');
+    assert.equal(await code.inputValue(), 'TSHX');
   },
 );
 
@@ -239,8 +250,35 @@ journey('no letter is a command after a field that has left the page', {}, async
   assert.equal(new URL(page.url()).hash, '#card=TS-5');
   assert.equal(await page.getByRole('dialog').count(), 0);
   await page.keyboard.press('Escape');
+  // The first press may still lead to the card itself, which the page takes for one that waits.
+  await board.pressUntil('w', 'the keys to work again', () => !page.url().endsWith('TS-5'));
+
+  // Whoever goes back has left her field by herself.
+  await board.goTo('layout=list');
+  await board.goTo('card=TS-14');
+  await board.panel.getByLabel('Title').click();
+  await page.goBack();
+  await board.panel.waitFor({ state: 'detached' });
   await page.keyboard.press('w');
-  await until('the keys to work again', () => !page.url().endsWith('TS-5'));
+  await board.panel.waitFor();
+});
+
+journey('Enter ends a word that is being composed, and opens nothing', {}, async (board, page) => {
+  const search = page.getByLabel('Search');
+  await search.fill('TS-5');
+  await page.getByRole('option', { name: /TS-5/ }).first().waitFor();
+  const press = (isComposing) =>
+    search.evaluate(
+      (element, composes) =>
+        element.dispatchEvent(
+          new KeyboardEvent('keydown', { key: 'Enter', isComposing: composes, bubbles: true }),
+        ),
+      isComposing,
+    );
+  await press(true);
+  assert.equal(await board.panel.count(), 0);
+  await press(false);
+  await board.panel.waitFor();
 });
 
 journey(
@@ -280,6 +318,15 @@ journey(
     await page.getByLabel('Name of the project').fill('Harbour');
     await board.press('Continue');
     await board.sees('What is there already?');
+    assert.ok(await asksBeforeLeaving(page));
+    for (const button of ['Back', 'Back', 'Cancel']) await board.press(button);
+    await board.sees('What you wrote is put aside');
+    await page.keyboard.press('z');
+    await page.locator('#wizard-title').click();
+    // By now there is nothing to take back.
+    await page.keyboard.press('z');
+    await board.press('Continue');
+    assert.equal(await page.getByLabel('Name of the project').inputValue(), 'Harbour');
     assert.ok(await asksBeforeLeaving(page));
   },
 );

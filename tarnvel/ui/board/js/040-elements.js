@@ -64,6 +64,8 @@ let isRedrawing = false;
 
 function handleEvent(event) {
   if (isRedrawing && event.type === 'blur') return null;
+  // Whoever writes Japanese needs Enter and the arrows to put a word together.
+  if (event.isComposing && event.type === 'keydown') return null;
   const work = () => shapes.get(event.currentTarget).props[`on${event.type}`]?.(event);
   // A box hears of its "change" after this: drawn before, it would be as it was.
   const early = event.type === 'input' && event.target !== event.currentTarget && event.target.matches(BOXES);
@@ -171,7 +173,8 @@ const isWritable = (element) => isTextField(element) && !element.matches('select
 
 /**
  * Whether the person has a text field to write in, or had one when it left the page. Only she ends that: with a click,
- * Tab, Escape, or by sending. Until then nothing takes the focus out of her field, and no letter is a command.
+ * Tab, Escape, the browser's Back, or by sending. Until then nothing takes the focus out of her field, and no letter is
+ * a command.
  */
 let isWriting = false;
 /** Whether the key that is being pressed was meant for a field that has left the page. */
@@ -190,6 +193,9 @@ function followWriting({ key, target, ctrlKey, metaKey, isComposing }) {
 }
 
 addEventListener('keydown', followWriting, { capture: true });
+addEventListener('hashchange', () =>
+  afterDrawing.push(() => (isWriting = isWritable(document.activeElement))),
+);
 
 /** The focus for what arrives, or has become ready. */
 function offerFocus(element, options) {

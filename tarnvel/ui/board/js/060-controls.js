@@ -128,12 +128,16 @@ function tabs(name, choices) {
 
 const chosenTab = (name, choices) => (choices.find(([value]) => value === address[name]) ?? choices[0])[0];
 
-function copyButton(text, what) {
-  return iconButton('copy', `Copy ${what}`, async () => {
+async function copyText(text) {
+  try {
     await navigator.clipboard.writeText(text);
-    toast('Copied');
-  });
+  } catch {
+    throw new Refusal('The browser does not let this page copy. Select the text, and copy it yourself.');
+  }
+  toast('Copied');
 }
+
+const copyButton = (text, what) => iconButton('copy', `Copy ${what}`, () => copyText(text));
 
 /** Lets the person choose files, and hands them to `take`. */
 function fileButton(label, take, options = {}) {

@@ -122,15 +122,11 @@ function staysShown(place, form, due) {
 
 /** Beside words whose reason has gone: what has happened, and what can be done with the words. */
 function overtakenNote(told, words, ...ways) {
-  const copy = async () => {
-    await navigator.clipboard.writeText(words);
-    toast('Copied');
-  };
   return note(
     'warning',
     h('strong', told),
     h('p', 'What you wrote is still here.'),
-    h('div.actions', words && button('Copy it', copy, { icon: 'copy' }), ways),
+    h('div.actions', words && button('Copy it', () => copyText(words), { icon: 'copy' }), ways),
   );
 }
 

@@ -48,7 +48,7 @@ async function carryMove(card, status, change = {}) {
 /** Out of review, a move is the decision about the card. */
 function moveCard(card, status) {
   if (card.bucket === 'totest' && status.stage === 'done') return accept(card, { status });
-  if (card.bucket === 'totest' && status.stage === 'revise') return openReviewAt(card, 'verdict');
+  if (card.bucket === 'totest' && status.stage === 'revise') return openVerdict(card);
   if (isDraft(card) && status.stage === 'todo') return confirmDraftDialog(card, status.name);
   return carryMove(card, status).then((reply) => {
     // What is closed without a review goes out of sight.
@@ -91,16 +91,37 @@ const verdictOf = (card) => keptForm(verdictName(card), { note: '', images: [], 
 const verdictName = ({ key }) => `verdict ${key.toUpperCase()}`;
 const verdictText = ({ note: words, images }) => [words.trim(), ...images].filter(Boolean).join(' ');
 
+/** Takes the person's words out of the review, to be sent. What she writes from now on is for the next time. */
+function takeVerdict(card) {
+  const { values } = verdictOf(card);
+  forget(`form ${verdictName(card)}`);
+  return values;
+}
+
+/** Gives back words that could not be sent, before those that she may have begun meanwhile. */
+function returnVerdict(card, { note: words, images, by }) {
+  const { values } = verdictOf(card);
+  Object.assign(values, {
+    note: unique([words, values.note]).filter(Boolean).join('\n\n'),
+    images: unique([...images, ...values.images]),
+    by,
+  });
+}
+
 /** Puts what was written for a review on the card, though that has left review. */
 async function keepVerdict(card) {
-  const { values } = verdictOf(card);
-  await inTurn(card.key, async () => {
-    // The server takes words only beside a change: the title stays as it is.
-    const { task } = await cardNow(card);
-    const by = values.by || actor();
-    return changeCard(card.key, { set: { task }, note: verdictText(values), actor: by });
-  });
-  forget(`form ${verdictName(card)}`);
+  const values = takeVerdict(card);
+  try {
+    await inTurn(card.key, async () => {
+      // The server takes words only beside a change: the title stays as it is.
+      const { task } = await cardNow(card);
+      const by = values.by || actor();
+      return changeCard(card.key, { set: { task }, note: verdictText(values), actor: by });
+    });
+  } catch (error) {
+    returnVerdict(card, values);
+    throw error;
+  }
   toast(`Your words are in the history of ${card.key}`);
 }
 
@@ -128,30 +149,30 @@ const FIRST_LOOK_MS = 500;
 let seenSince = 0;
 const isSeen = () => performance.now() - seenSince >= FIRST_LOOK_MS;
 
-/** What gets the focus in a card that is still being loaded. */
-let wantedFocus = '';
+/** Whether the person wants to write about a card that is still being loaded. */
+let wantsToWrite = false;
 
 function startLooking() {
   seenSince = performance.now();
-  document.getElementById(wantedFocus)?.focus();
-  wantedFocus = '';
+  if (wantsToWrite) offerFocus(document.getElementById('verdict'));
+  wantsToWrite = false;
 }
 
-/** Opens the review of a card at its field ("verdict") or its button ("accept"). */
-function openReviewAt(card, id) {
-  if (isOpenCard(card) && document.getElementById(id)) {
-    focusOn(id);
+/** Opens the review of a card at the field for the person's words. */
+function openVerdict(card) {
+  if (isOpenCard(card) && document.getElementById('verdict')) {
+    focusOn('verdict');
   } else {
-    wantedFocus = id;
+    wantsToWrite = true;
     openCard(card.key);
   }
 }
 
 /** Carries out a decision about a card in review, while the next that waits is shown already. */
 async function decide(card, status, action, done) {
-  const form = verdictOf(card);
-  const values = { ...form.values };
-  forget(`form ${verdictName(card)}`);
+  // She may come back to it before the page knows where the first decision has taken it.
+  if (pendingMoves.has(card.key)) return;
+  const values = takeVerdict(card);
   if (isOpenCard(card)) showNextWaiting(card);
   try {
     const reply = await carryMove(card, status, {
@@ -160,13 +181,13 @@ async function decide(card, status, action, done) {
       actor: values.by || actor(),
     });
     const reopen = () => {
-      Object.assign(verdictOf(card).values, values);
+      returnVerdict(card, values);
       openCard(card.key);
     };
     toast(`${card.key} ${done}`, { action: returnAction(card, status, reply, reopen) });
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    Object.assign(verdictOf(card).values, values);
+    returnVerdict(card, values);
     toast(error.message, { tone: 'danger', action: openCardAction(card.key) });
   }
 }
@@ -208,7 +229,7 @@ function sendBack(card) {
     form.refusal = new Refusal('Say what has to change. Whoever takes the card next reads this first.', {
       field: 'note',
     });
-  return openReviewAt(card, 'verdict');
+  return openVerdict(card);
 }
 
 function confirmDraftDialog(card, status) {
@@ -279,5 +300,5 @@ function openLinkedDecision() {
     note: unique([values.note.trim(), words.trim()]).filter(Boolean).join('\n\n'),
     by,
   });
-  openReviewAt(card, 'verdict');
+  openVerdict(card);
 }

@@ -131,16 +131,19 @@ function leaveField({ key, target, defaultPrevented, isComposing }) {
 }
 
 function onKey(event) {
-  // The only key of the list of hubs.
-  if (!hub && event.key.toUpperCase() === 'Z' && !isTextField(event.target)) carryOut(takeToastAction);
-  if (!hub || event.defaultPrevented || event.isComposing || event.target.closest('dialog')) return;
-  if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'k') {
+  if (event.defaultPrevented || event.isComposing || event.target.closest('dialog')) return;
+  if (hub && (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'k') {
     event.preventDefault();
     isWriting = false;
     focusOn('search');
   }
   if (event.ctrlKey || event.metaKey || event.altKey || isKeyStray) return;
   const typing = isTextField(event.target);
+  if (!hub) {
+    // The only key of the list of hubs.
+    if (event.key.toUpperCase() === 'Z' && !typing) carryOut(takeLastBack);
+    return;
+  }
   if (event.key === 'Escape') closeTop(event, typing);
   if (typing) return;
   if (event.key.startsWith('Arrow') || SCROLL_STEPS[event.key]) {

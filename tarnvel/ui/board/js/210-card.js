@@ -39,8 +39,10 @@ const LOG_KINDS = {
 };
 
 /** What happened, in a few words; what was said with it stands apart. */
-function logLead(card, { kind, status, fields = [] }) {
+function logLead(card, { kind, status, fields = [], words }) {
   if (kind === 'moved' && status) return `Moved to ${status}`;
+  // `keepVerdict` sends the title along as it is.
+  if (words && fields.length === 1 && fields[0][0] === 'task') return 'Remark';
   const nameOf = (name) => {
     const [, proof] = name.match(/^evidence\.(.*)/) ?? [];
     const described = (proof ? card.evidenceManifest : card.fieldsManifest)?.find(

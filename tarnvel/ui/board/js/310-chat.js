@@ -94,8 +94,7 @@ function chatDrawer() {
     form.values.message = form.values.message.replace(message, '');
   };
   const onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.ctrlKey || event.metaKey || event.isComposing)
-      return;
+    if (event.key !== 'Enter' || event.shiftKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     event.target.form.requestSubmit();
   };

@@ -26,14 +26,13 @@ const char* const CHAT_OFFER =
     " a plain answer into a question.";
 
 const char* const CHAT_OFFER_IN_WORDS =
-    "You cannot ask while you work: when you would offer a next action, write the offer as the last sentence "
-    "of your answer. You never change code from the chat and you never reopen a card the manager accepted: "
-    "when the next step is a code change, offer a NEW CARD for the development team. When the person asks "
-    "for "
-    "that card, or says yes to it, create it under the Story it belongs to with the card CLI, write the "
-    "evidence you found into it (the file and line, the card and the release you traced), leave it To Do, "
-    "and "
-    "answer with its key. One offer per answer, and an answer that offers nothing ends normally.";
+    "You cannot ask while you work: when you would offer a next action, write the offer as the last "
+    "sentence of your answer. You never change code from the chat and you never reopen a card the manager "
+    "accepted: when the next step is a code change, offer a NEW CARD for the development team. When the "
+    "person asks for that card, or says yes to it, create it under the Story it belongs to with the card "
+    "CLI, write the evidence you found into it (the file and line, the card and the release you traced), "
+    "leave it To Do, and answer with its key. One offer per answer, and an answer that offers nothing ends "
+    "normally.";
 
 const char* const PERMISSION =
     "{tool} is not allowed in this run — Dovrask passes only questions to a person; continue without "
