@@ -2,7 +2,6 @@
 
 const STORED_FILES = 'cards/_files/';
 const DOCS_FOLDER = 'docs/';
-const INLINE_IMAGE = /\.(png|jpe?g|gif|webp)$/i;
 const HTML_COMMENT = /<!--[^]*?-->/g;
 /** What the templates leave for somebody to fill in. */
 const TEMPLATE_HINT = /^<([^<>=!][^<>=]* [^<>=]*)>$/;

@@ -153,6 +153,8 @@ function fileButton(label, take, options = {}) {
   ];
 }
 
+const INLINE_IMAGE = /\.(png|jpe?g|gif|webp)$/i;
+
 /** Handlers for an element that takes pasted images. They all come as "image.png", so they get names. */
 function takesPastedImages(take) {
   return {
