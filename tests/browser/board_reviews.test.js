@@ -64,6 +64,8 @@ journey(
     await board.pressUntil('Tab', 'the button', () =>
       page.evaluate(() => document.activeElement.id === 'accept'),
     );
+    // What she has hardly seen cannot be accepted.
+    await until('the first look', () => page.evaluate('isSeen()'));
     await page.keyboard.press('Enter');
     await board.sees('TS-5 is accepted');
     assert.match(board.card('TS-5'), /ACCEPTED → \*\*Done\*\* by ines.*Lovely !\[pasted-.*\.png\]\(.*\)/);
