@@ -6,18 +6,19 @@ else()
   set(OTHER_SYSTEM_ENDING win32)
 endif()
 
-# tarnvel_module(NAME [FOLDER folder] [USES module…] [LIBS library…] [TESTED_IN parts])
+# tarnvel_module(NAME [APART] [FOLDER folder] [USES module…] [LIBS library…] [TESTED_IN parts])
 #
 # The library of one module: NAME.cpp, or the sources of the folder NAME/ (or FOLDER) behind the one header
 # NAME.h. Its tests, NAME_test.cpp or *_test.cpp in that folder, become the program and the test NAME_test.
 # USES names the modules whose headers it includes, each made by a line above; LIBS what else it links.
+# Sources of a module that is kept APART name things alike, and are never compiled together.
 # Tests that take long run in several parts side by side, NAME_0 and so on.
 # Everything above the base may use all of it. Sources that end in _posix.cpp, _win32.cpp or _mac.mm, and tests
 # in _posix_test.cpp or _win32_test.cpp, are built on that system only.
 # A module in a folder below is named with it: api/web_cards.
 function(tarnvel_module path)
   cmake_path(GET path FILENAME name)
-  cmake_parse_arguments(arg "" "FOLDER;TESTED_IN" "USES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "APART" "FOLDER;TESTED_IN" "USES;LIBS" ${ARGN})
   if(NOT arg_FOLDER)
     set(arg_FOLDER ${path})
   endif()
@@ -41,6 +42,9 @@ function(tarnvel_module path)
 
   add_library(${name} STATIC ${sources})
   set_target_properties(${name} PROPERTIES OUTPUT_NAME tarnvel_${name})
+  if(arg_APART)
+    set_target_properties(${name} PROPERTIES UNITY_BUILD OFF)
+  endif()
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PUBLIC ${arg_USES} PRIVATE ${arg_LIBS})
   if(cocoa_sources)

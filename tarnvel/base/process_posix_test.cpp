@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "tarnvel/base/errors.h"
-#include "tarnvel/base/process.h"
+#include "tarnvel/base/process_fixture.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel {
@@ -16,10 +16,6 @@ namespace {
 
 using testing::Env;
 using testing::Folder;
-
-RunResult shell(const std::string& script, RunOptions options = {}) {
-  return run({"sh", "-c", script}, options);
-}
 
 bool ends_within(double seconds, std::int64_t pid) {
   for (; pid_alive(pid) && seconds > 0; seconds -= 0.01) {

@@ -1,4 +1,4 @@
-#include "tarnvel/base/process.h"
+#include "tarnvel/base/process_fixture.h"
 
 #include <gtest/gtest.h>
 
@@ -14,10 +14,6 @@ namespace tarnvel {
 namespace {
 
 using testing::Folder;
-
-RunResult shell(const std::string& script, RunOptions options = {}) {
-  return run({"sh", "-c", script}, options);
-}
 
 TEST(Run, GivesStatusAndBothOutputsAsTheyAre) {
   const RunResult result = shell("printf 'a\\000b\\r\\n'; echo oops >&2; exit 3");

@@ -12,7 +12,6 @@ namespace tarnvel::playbooks {
 namespace {
 
 constexpr std::string_view KB_INDEX_IGNORE = "docs/_kb_index.json";
-constexpr double GIT_TIMEOUT = 60;  // seconds
 
 std::string_view comment_above(std::string_view line) {
   if (line == "*.code-workspace") {

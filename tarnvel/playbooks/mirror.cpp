@@ -12,7 +12,6 @@ namespace tarnvel::playbooks {
 namespace {
 
 constexpr std::string_view MIRROR_EXCLUDE = "evals/";
-constexpr double GIT_TIMEOUT = 60;
 
 /// Deletes what is not wanted, and folders without content. `below` is the folder's path in the mirror.
 void tidy(const fs::path& folder, const std::string& below, const std::vector<std::string>& wanted,

@@ -13,6 +13,7 @@
 namespace tarnvel::playbooks {
 
 inline constexpr std::string_view SKILL_FILE = "SKILL.md";
+inline constexpr double GIT_TIMEOUT = 60;  // seconds
 
 /// `find_repo_root`, or the hub itself where there is none.
 fs::path base_folder(const fs::path& hub);

@@ -3,7 +3,7 @@
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
-#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/mutate/mutate_fixture.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
 #include "tests/support/folder.h"
@@ -18,7 +18,6 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 
-constexpr Date MAY_1{std::chrono::year(2024), std::chrono::month(5), std::chrono::day(1)};
 constexpr const char* HEAD = "---\ncard:\n  key: S-1\n  type: story\n---\n\n";
 constexpr const char* REQUEST = "## 📝 Request\n\n**By:** Ana · **On:** 2024-01-01\n\nExport the report.\n\n";
 constexpr const char* REST =

@@ -3,7 +3,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
-#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/mutate/mutate_fixture.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -12,8 +12,6 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
-
-constexpr Date MAY_1{std::chrono::year(2024), std::chrono::month(5), std::chrono::day(1)};
 
 /// Odd on purpose: comments, CR LF, keys that no program knows, an order of its own.
 constexpr std::string_view ODD_CARD = R"(---

@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/mutate/mutate_fixture.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::mutate {
 namespace {
-
-constexpr Date MAY_1{std::chrono::year(2024), std::chrono::month(5), std::chrono::day(1)};
 
 TEST(Inbox, messages_stand_in_order_in_the_open_part) {
   const testing::Folder hub;

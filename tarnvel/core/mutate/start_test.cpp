@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tarnvel/core/mutate.h"
+#include "tarnvel/core/mutate/mutate_fixture.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel::mutate {
@@ -9,8 +9,6 @@ namespace {
 
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
-
-constexpr Date MAY_1{std::chrono::year(2024), std::chrono::month(5), std::chrono::day(1)};
 
 class StartCard : public ::testing::Test {
  protected:

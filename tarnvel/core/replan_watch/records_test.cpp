@@ -13,9 +13,9 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-constexpr std::chrono::sys_days JUNE_1 = std::chrono::year(2025) / 6 / 1;
+constexpr std::chrono::sys_days TODAY = std::chrono::year(2025) / 6 / 1;
 
-Time at(int hour, int minute) { return JUNE_1 + std::chrono::hours(hour) + std::chrono::minutes(minute); }
+Time at(int hour, int minute) { return TODAY + std::chrono::hours(hour) + std::chrono::minutes(minute); }
 
 class Records : public ::testing::Test {
  protected:

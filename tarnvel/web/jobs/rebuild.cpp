@@ -9,7 +9,7 @@
 namespace tarnvel::jobs {
 namespace {
 
-std::mutex mutex;
+std::mutex building_mutex;
 std::condition_variable finished;
 /// The hubs that are being built, and whether a further build is wanted.
 std::map<fs::path, bool> building;
@@ -20,7 +20,7 @@ void report(const fs::path& hub, const std::exception& error) {
 
 /// False, and the hub is free, when nothing is left to do.
 bool take_request(const fs::path& hub) {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(building_mutex);
   if (std::exchange(building[hub], false)) return true;
   building.erase(hub);
   finished.notify_all();
@@ -40,7 +40,7 @@ void build_while_wanted(const fs::path& hub) {
 }  // namespace
 
 void _rebuild_async(const fs::path& hub) {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(building_mutex);
   if (!building.insert_or_assign(hub, true).second) return;
   try {
     start_thread("rebuild", [hub] { build_while_wanted(hub); });
@@ -52,7 +52,7 @@ void _rebuild_async(const fs::path& hub) {
 
 bool rebuild_wait(const fs::path& hub, double seconds) {
   const auto at_rest = [&] { return hub.empty() ? building.empty() : !building.contains(hub); };
-  std::unique_lock lock(mutex);
+  std::unique_lock lock(building_mutex);
   if (seconds >= 0) return finished.wait_for(lock, std::chrono::duration<double>(seconds), at_rest);
   finished.wait(lock, at_rest);
   return true;
