@@ -269,8 +269,8 @@ void WorkingCopy::update_persons_clone() const {
   const fs::path clone = persons_clone(git_facts::origin_of(path_));
   if (clone.empty()) return;
   // Git looks at all files before it writes the first one, and what is saved between the two would be lost.
-  const std::lock_guard unchanged(config::config_lock(clone));
   const FolderLock turn(clone / ".git", GIT_TIMEOUT);
+  const std::lock_guard unchanged(config::config_lock(clone));
   const std::string hers = git_facts::head_of(clone), now = head();
   if (git_facts::branch_of(clone) != home_ || !merges::obstacle(clone).empty() || !has(hers, now)) return;
   // Her new card would no longer be the only one with its key.
