@@ -163,6 +163,20 @@ TEST_F(Jobs, whose_agent_dies_or_is_missing_have_failed) {
   EXPECT_THAT(outcome(implement()), StartsWith("failed: no local Claude Code found"));
 }
 
+TEST_F(Jobs, tell_once_what_holds_them_up) {
+  if (!is_dir("/proc/self/fd")) GTEST_SKIP() << "needs the agent's own output";
+  const std::string retry =
+      R"({"type":"system","subtype":"api_retry","error_status":401,"error":"no_access"})";
+  agent.plan({{{"run", "for n in 1 2 3; do echo '" + retry + "'; done >/proc/$PPID/fd/1"}}, agent.hold()});
+  start();
+  const std::string id = implement();
+  const std::string line = "⚠ Claude Code's service answers 401, no access — trying again";
+  EXPECT_TRUE(eventually([&] { return contains(trail(id), line); }));
+  agent.release();
+  outcome(id);
+  EXPECT_THAT(trail(id), ElementsAre(line, "▸ Bash", "▸ Bash"));
+}
+
 TEST_F(Jobs, that_the_machine_does_not_allow_are_refused) {
   set_allow({PlayedCloud::GUID, "../../outside"}, {"implement", "keygen"});
   start();
@@ -312,8 +326,7 @@ TEST_F(Jobs, are_pushed_behind_what_a_teammate_pushed_meanwhile) {
   cloud.teammate_pushes();
   agent.release();
   EXPECT_EQ(outcome(id), "done: ");
-  EXPECT_THAT(testing::git(cloud.repository(), {"ls-tree", "--name-only", "main"}),
-              AllOf(HasSubstr("ours.md"), HasSubstr("theirs.md")));
+  EXPECT_THAT(files(), AllOf(HasSubstr("ours.md"), HasSubstr("theirs.md")));
 
   testing::write_program(cloud.repository() / "hooks" / "pre-receive",
                          std::string("#!/bin/sh\necho closed for ") + PlayedCloud::TOKEN + "; echo " +

@@ -41,8 +41,8 @@ std::string close_path(const std::string& question) {
 class Trail::Inbox {
  public:
   void add(const harness::AgentEvent& event) {
-    const bool tells =
-        contains(std::array{Kind::TEXT, Kind::TOOL_USE, Kind::QUESTION, Kind::RESULT}, event.kind);
+    const bool tells = contains(
+        std::array{Kind::TEXT, Kind::TOOL_USE, Kind::QUESTION, Kind::FAULT, Kind::RESULT}, event.kind);
     // What a sub-agent does meanwhile must not tear a passage apart.
     if (!tells || !event.parent.empty()) return;
     const std::lock_guard lock(mutex_);
@@ -120,6 +120,11 @@ std::vector<Post> Trail::take_rest() {
 
 void Trail::take_events() {
   for (const harness::AgentEvent& event : inbox_->take()) {
+    const bool was_faulty = std::exchange(is_faulty_, event.kind == Kind::FAULT);
+    if (is_faulty_) {
+      if (!was_faulty) step("⚠", event.text);  // not each time that it tries again
+      continue;
+    }
     if (event.kind == Kind::TEXT) {
       passage_ = passage_ ? std::move(*passage_) + "\n" + event.text : event.text;
       continue;

@@ -11,7 +11,7 @@
 #include "tarnvel/core/harness.h"
 #include "tarnvel/runner/courier.h"
 
-/// What the cloud sees of a job while it runs: the agent's words, its steps, its questions.
+/// What the cloud sees of a job while it runs: the agent's words, its steps, its questions, what holds it up.
 namespace tarnvel::runner {
 
 /// Listens to this process's agents while it lives. For one thread.
@@ -77,6 +77,7 @@ class Trail {
   std::string last_words_;    // as they came, though they may have been held back
   bool holds_words_ = false;  // those
   bool in_json_ = false;
+  bool is_faulty_ = false;  // it tries again what failed, and nothing else has happened since
   std::optional<harness::AgentEvent> last_result_;
   std::map<std::string, std::string> prefaces_;  // by question id
 
