@@ -22,20 +22,26 @@ class Claude(ClientTest):
 
 
 class Work(Claude):
-    def answered(self, request):
-        """The job for it, whose agent has asked `QUESTION`."""
-        job = "jobs/" + self.post("jobs", message=request)["job"]
+    def started(self, request):
+        return "jobs/" + self.post("jobs", message=request)["job"]
+
+    def answered(self, job):
+        """Its end, after its agent has asked `QUESTION`."""
         asking = self.until(job, lambda view: view["status"] != "running" or view.get("question"))
         self.assertEqual(asking["status"], "running", asking)
         self.post(f"{job}/answer", id=asking["question"]["id"], answers={QUESTION: "Once"})
         return self.done(job)
 
     def test_a_question_after_a_long_build_reaches_the_person(self):
-        build = {"command": "sleep 1", "description": "The build", "run_in_background": True}
+        built = self.folder / "built"
+        build = {"command": f"until [ -e {built} ]; do sleep 0.1; done", "description": "The build",
+                 "run_in_background": True}
         self.model.steps = [("Bash", build), "It is being built.", ASK, "Built."]
-        job = self.answered("Build it")
-        self.assertEqual(job["summary"], "Built.")
-        self.assertIn("⏳ waiting for what still runs: The build", job["lines"])
+        job = self.started("Build it")
+        waiting = "⏳ waiting for what still runs: The build"
+        self.until(job, lambda view: view["status"] != "running" or waiting in view["lines"])
+        built.touch()
+        self.assertEqual(self.answered(job)["summary"], "Built.")
 
     def test_a_request_is_planned_asked_about_changed_and_shared(self):
         card = str(self.hub / CARD)
@@ -51,7 +57,7 @@ class Work(Claude):
             ("Bash", {"command": "dovrask --project toolshed card start TS-14"}),
             "I have begun.",
         ]
-        self.assertEqual(self.answered("Let members extend a loan")["summary"], "I have begun.")
+        self.assertEqual(self.answered(self.started("Let members extend a loan"))["summary"], "I have begun.")
         self.assertIn("the second extension is refused in words", self.shared(CARD))
         self.assertIn("status: In Progress", self.shared(CARD))
 
