@@ -122,7 +122,7 @@ Entry read_entry(const Config& cfg, std::string_view type, std::string_view item
     entry.text = group_text(item, *match, 2);
   }
   if (read_move(cfg, type, entry) || read_change(cfg, type, entry)) return entry;
-  if (entry.text.starts_with(REOPENED_LOG.substr(0, REOPENED_LOG.find('{')))) {
+  if (entry.text.starts_with(REVERT_LOG.substr(0, REVERT_LOG.find('{')))) {
     entry.kind = "reopened";
     return entry;
   }

@@ -13,7 +13,7 @@
 namespace tarnvel::card_history {
 
 /// What the guard around an agent writes when it reopens a card that the agent has closed.
-inline constexpr std::string_view REOPENED_LOG = "⚠ agent-set Done — reverted to {status} (job {job_id})";
+inline constexpr std::string_view REVERT_LOG = "⚠ agent-set Done — reverted to {status} (job {job_id})";
 
 struct Entry {
   std::string date;  // YYYY-MM-DD; "", like the next three, when the entry does not tell

@@ -109,7 +109,7 @@ std::optional<std::string> put_back(const Config& cfg, const CardState& before, 
   Map target = {{"status", status}};
   if (review) target.set("progress", review->progress);
   const std::string log =
-      fill(card_history::REOPENED_LOG, {{"status", status}, {"job_id", field_text(job_id, "?")}});
+      fill(card_history::REVERT_LOG, {{"status", status}, {"job_id", field_text(job_id, "?")}});
   mutate::edit_card(before.path, target,
                     {.log = log, .today = today, .reopens = after->finished != before.finished});
   return fill(
