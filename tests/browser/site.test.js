@@ -405,6 +405,9 @@ Rules.
         );
       assert.deepEqual(cut, [], name);
     }
+    await page.goto(`${url}roadmap.html`);
+    const sheets = (await page.pdf({ format: 'A4' })).toString('latin1').match(/\/Type \/Page\b/g);
+    assert.equal(sheets.length, 1, 'an empty one follows a short page');
   });
 
   visit(
@@ -682,12 +685,16 @@ test('a served site tells the new day its own forecast', async () => {
   try {
     const hub = machine.makeExample();
     const url = await useFreePort(hub);
-    // From here on it is 20 seconds to midnight.
-    const east = 86_400 - 20 - (Math.floor(Date.now() / 1000) % 86_400);
-    machine.env.TZ = `XXX${east < 0 ? '+' : '-'}${new Date(Math.abs(east) * 1000).toISOString().slice(11, 19)}`;
+    const secondsBeforeMidnight = (seconds) => {
+      const east = 86_400 - seconds - (Math.floor(Date.now() / 1000) % 86_400);
+      const hours = new Date(Math.abs(east) * 1000).toISOString().slice(11, 19);
+      machine.env.TZ = `XXX${east < 0 ? '+' : '-'}${hours}`;
+    };
     const waiting = (text) => Number(text.match(/🔨(?: \||<\/td>)[^]*?(\d+) days?/)?.[1]);
+    secondsBeforeMidnight(43_200);
     machine.run('--hub', hub, 'build');
     const today = waiting(fs.readFileSync(path.join(hub, 'cards/flow.md'), 'utf8'));
+    secondsBeforeMidnight(20);
     machine.start('--hub', hub, 'site', 'serve');
     await until('tomorrow', async () => waiting(await answers(`${url}flow.html`)) === today + 1);
   } finally {
