@@ -67,8 +67,8 @@ class Release {
   std::optional<Stamp> published;
 
   static Release load(const Config& cfg, std::string_view tag);
-  /// Writes the release, and each new decision to its card.
-  void save(const Config& cfg);
+  /// Writes the release, and each new decision to its card. True when the release's file has changed.
+  bool save(const Config& cfg);
   /// {`release`: {…}}, as the file holds it.
   Value to_dict() const;
 
@@ -78,8 +78,8 @@ class Release {
 
   /// Puts a card into the scope, or back. These three are true when they changed something.
   bool include_key(std::string_view key);
-  /// The same for a card that a person names, which need not be finished. Also true for one that is in the
-  /// scope already, since publishing might have left it out.
+  /// The same for a card that a person names, which need not be finished. Once that is saved, publishing
+  /// keeps the card, also one that was in the scope already.
   bool add_key(std::string_view key);
   bool exclude_key(std::string_view key, std::string_view reason, std::string_view actor);
 

@@ -112,7 +112,7 @@ Release Release::load(const Config& cfg, std::string_view tag) {
   return read_release(name, document.get("release"));
 }
 
-void Release::save(const Config& cfg) {
+bool Release::save(const Config& cfg) {
   std::optional<HubCards> cards;
   if (!unsaved_decisions_.empty() || !unsaved_additions_.empty()) cards.emplace(cfg);
   if (!unsaved_additions_.empty()) {
@@ -123,8 +123,10 @@ void Release::save(const Config& cfg) {
     }
   }
   const fs::path file = release_path(cfg, tag);
+  const std::string text = json_pretty(to_dict()) + "\n";
+  const bool is_new = !is_own_file(file) || read_bytes(file) != text;
   make_folders(file.parent_path());
-  write_own(file, json_pretty(to_dict()) + "\n");
+  if (is_new) write_own(file, text);
   unsaved_additions_.clear();
 
   for (const Decision& decision : decisions) {
@@ -132,6 +134,7 @@ void Release::save(const Config& cfg) {
     if (const Member* member = cards->member(decision.key)) write_to_card(cfg, tag, decision, member->card);
   }
   unsaved_decisions_.clear();
+  return is_new;
 }
 
 Value Release::to_dict() const {
@@ -180,9 +183,8 @@ bool Release::include_key(std::string_view given) {
 }
 
 bool Release::add_key(std::string_view given) {
-  const std::string key = stored_key(given);
-  unsaved_additions_.insert(key);
-  return include_key(key) || !contains(wanted, key);
+  unsaved_additions_.insert(stored_key(given));
+  return include_key(given);
 }
 
 bool Release::exclude_key(std::string_view given, std::string_view reason, std::string_view actor) {

@@ -220,9 +220,10 @@ TEST_F(Releases, ACardThatAPersonNamesIsReleasedAsItIs) {
   card("S-3", "task: Sent back, status: Revise");
   release = Release::load(cfg(), "v1");
   EXPECT_FALSE(release.include_key("S-3"));
-  EXPECT_TRUE(release.add_key("S-3")) << "publishing would leave it out";
-  release.save(cfg());
   EXPECT_FALSE(release.add_key("S-3"));
+  EXPECT_TRUE(release.save(cfg())) << "publishing would leave it out";
+  release.add_key("S-3");
+  EXPECT_FALSE(release.save(cfg()));
   write(draft(cfg(), Release::load(cfg(), "v1"), "ana"), "Mine.\n");
   EXPECT_EQ(json_line(publish("v1").get("stamped")), R"(["S-2", "S-1", "S-3", "S-8"])");
   EXPECT_THAT(preview_release(cfg(), {.keys = {"S-8"}}).include, IsEmpty());

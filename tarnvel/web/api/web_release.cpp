@@ -105,8 +105,9 @@ Map edit_scope(const Config& cfg, const std::string& tag, const Map& req, const 
   Release release = Release::load(cfg, tag);
   if (release.status == "published")
     throw ReleaseError("release " + tag + " is published — its scope is frozen");
-  const bool changed = apply_edits(cfg, release, req, actor);
-  if (changed) release.save(cfg);
+  bool changed = apply_edits(cfg, release, req, actor);
+  // A card of the scope may be named so that publishing keeps it.
+  if (changed || truthy(req.get("add"))) changed |= release.save(cfg);
   lock.unlock();
 
   Map reply = {{"ok", true}};

@@ -116,7 +116,7 @@ TEST_F(ReleasePage, AScopeIsPreviewedThenEditedUntilItIsPublished) {
                                : json_line(List{now.get("saved"), now.get("count"), now.get("title"),
                                                 now.get("deploy_date")});
   };
-  EXPECT_EQ(edit(R"("include": ["S-1"], "title": null, "kind": [1])"),
+  EXPECT_EQ(edit(R"("include": ["S-1"], "add": ["S-2"], "title": null, "kind": [1])"),
             R"([false, 2, "Spring", "2025-03-09"])");
   EXPECT_EQ(edit(R"("exclude": [{"key": "S-2"}], "deploy_date": "x")"),
             refused(400, "deploy_date must be a YYYY-MM-DD date (got 'x')", "deploy_date"));
