@@ -9,14 +9,14 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/tree.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/repository.h"
 
 namespace tarnvel::sources {
 namespace {
 
-/// Files, and folders: a root can be the whole disk.
-constexpr std::size_t MOST_PER_ROOT = 2000;
+constexpr std::size_t MOST_FILES_PER_ROOT = 2000;
 constexpr double MEGABYTE = 1024 * 1024;
 constexpr std::string_view ROOT_PREFIX = "dir:";
 
@@ -197,9 +197,9 @@ class Listing {
   }
 
   void add_root(const DirRoot& root) {
-    for (const std::string& name : files_below(root.root, is_shown, is_document, MOST_PER_ROOT)) {
-      add(root.root / name, _kind_of(name), root.note);
-    }
+    std::vector<std::string> names = files_below(root.root, is_shown, is_document);
+    names.resize(std::min(names.size(), MOST_FILES_PER_ROOT));
+    for (const std::string& name : names) add(root.root / name, _kind_of(name), root.note);
   }
 
   /// `path` has its links followed.
@@ -223,40 +223,6 @@ class Listing {
   std::unordered_set<std::string> seen_;
   std::vector<SourceFile> files_;
 };
-
-void collect_files(const fs::path& folder, const std::string& prefix,
-                   const std::function<bool(const std::string&)>& enter,
-                   const std::function<bool(const std::string&)>& take, std::size_t most,
-                   std::size_t& folders, std::vector<std::string>& files) {
-  if (++folders > most) return;
-  struct Entry {
-    std::string name;
-    NaturalKey key;
-    bool dir;
-  };
-  std::vector<Entry> entries;
-  std::error_code error;
-  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
-    const std::string name = at->path().filename().string();
-    if (is_link(at->path())) continue;
-    const bool dir = at->is_directory(error);
-    if (dir ? enter(name) : take(name) && at->is_regular_file(error)) {
-      entries.push_back({name, NaturalKey(name), dir});
-    }
-  }
-  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
-    const int order = a.key.compare(b.key);
-    return order != 0 ? order < 0 : a.name < b.name;
-  });
-  for (const Entry& entry : entries) {
-    if (files.size() >= most) return;
-    if (entry.dir) {
-      collect_files(folder / entry.name, prefix + entry.name + "/", enter, take, most, folders, files);
-    } else {
-      files.push_back(prefix + entry.name);
-    }
-  }
-}
 
 }  // namespace
 
@@ -371,15 +337,6 @@ bool is_document(std::string_view file_name) {
 bool is_shown(std::string_view name) {
   constexpr std::string_view HIDDEN[] = {"_extracted", "__pycache__", "obj", "bin", "node_modules"};
   return !name.starts_with('.') && !contains(HIDDEN, name);
-}
-
-std::vector<std::string> files_below(const fs::path& folder,
-                                     const std::function<bool(const std::string&)>& enter,
-                                     const std::function<bool(const std::string&)>& take, std::size_t most) {
-  std::size_t folders = 0;
-  std::vector<std::string> files;
-  collect_files(folder, "", enter, take, most, folders, files);
-  return files;
 }
 
 }  // namespace tarnvel::sources

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -86,12 +84,5 @@ std::string _kind_of(std::string_view file_name);
 bool is_document(std::string_view file_name);
 /// Whether people are shown what has that name: no hidden file, no folder of tools.
 bool is_shown(std::string_view name);
-
-/// Regular files below a folder, relative to it, in natural order; links are not followed. `enter` and
-/// `take` decide by the name of a folder or file. Stops after `most` files, and after as many folders.
-std::vector<std::string> files_below(const fs::path& folder,
-                                     const std::function<bool(const std::string&)>& enter,
-                                     const std::function<bool(const std::string&)>& take,
-                                     std::size_t most = SIZE_MAX);
 
 }  // namespace tarnvel::sources

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/tree.h"
 #include "tarnvel/core/config.h"
 
 namespace tarnvel::config {
@@ -33,21 +33,15 @@ bool matches(std::string_view name, std::string_view pattern) {
   return pattern.find_first_not_of('*', p) == std::string_view::npos;
 }
 
-/// The nearest come first, for a hub can name the whole disk.
-std::vector<fs::path> files_below(const fs::path& top, std::string_view pattern, bool recurse) {
-  constexpr std::size_t MOST_FOLDERS = 2000;
-  std::vector<fs::path> files, folders = {top};
-  for (std::size_t i = 0; i < folders.size() && i < MOST_FOLDERS; ++i) {
-    const fs::path folder = folders[i];
-    for (const std::string& name : list_names(folder)) {
-      if (name.starts_with('.')) continue;
-      fs::path path = folder / name;
-      if (is_file(path)) {
-        if (matches(name, pattern)) files.push_back(std::move(path));
-      } else if (recurse && is_dir(path) && !is_link(path)) {
-        folders.push_back(std::move(path));
-      }
-    }
+/// The folder's files of that pattern; with "**/" before it, also those of the folders below.
+std::vector<fs::path> files_in(const fs::path& folder, std::string_view pattern) {
+  const bool recurse = pattern.starts_with("**/");
+  if (recurse) pattern.remove_prefix(3);
+  const auto enter = [&](const std::string& name) { return recurse && !name.starts_with('.'); };
+  const auto take = [&](const std::string& name) { return !name.starts_with('.') && matches(name, pattern); };
+  std::vector<fs::path> files;
+  for (const std::string& name : files_below(folder, enter, take, FileLinks::TAKE)) {
+    files.push_back((folder / name).make_preferred());
   }
   std::ranges::sort(files, [](const fs::path& a, const fs::path& b) { return path_less(a, b); });
   return files;
@@ -61,12 +55,7 @@ std::vector<KnowledgeSource> resolve_knowledge(const Config& cfg) {
     const fs::path path = normalized(cfg.root / trim(entry.path));
     KnowledgeSource source{entry.path, entry.kind, entry.note, tarnvel::exists(path), is_dir(path), {}};
     if (is_file(path)) source.files.push_back(path);
-    if (source.is_dir) {
-      std::string_view pattern = entry.pattern;
-      const bool recurse = pattern.starts_with("**/");
-      if (recurse) pattern.remove_prefix(3);
-      source.files = files_below(path, pattern, recurse);
-    }
+    if (source.is_dir) source.files = files_in(path, entry.pattern);
     sources.push_back(std::move(source));
   }
   return sources;

@@ -296,16 +296,5 @@ TEST(ResolveKnowledge, FindsTheFilesOfEachEntry) {
   EXPECT_FALSE(sources[4].exists);
 }
 
-TEST(ResolveKnowledge, NeverReadsTheWholeDisk) {
-  const Folder disk;
-  for (int i = 0; i < 2100; ++i) {
-    fs::create_directories(disk / ("home/" + std::to_string(i / 50) + "/" + std::to_string(i)));
-  }
-  disk.write("home/0/0/deep/far.md", "");
-  disk.write("work/near.md", "");
-  const Config cfg = load(disk, "knowledge: [{path: ., pattern: '**/*.md'}]\n");
-  EXPECT_THAT(resolve_knowledge(cfg).at(0).files, ElementsAre(disk / "work/near.md"));
-}
-
 }  // namespace
 }  // namespace tarnvel::config

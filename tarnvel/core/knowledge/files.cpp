@@ -7,6 +7,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
+#include "tarnvel/base/tree.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/knowledge/shared.h"
@@ -51,12 +52,12 @@ void add_trackers(const config::Config& cfg, Files& files) {
 void add_pages(const fs::path& hub, Files& files) {
   const fs::path docs = hub / "docs";
   const auto any = [](const std::string&) { return true; };
-  for (const std::string& name : sources::files_below(docs / ARCHIVE, any, is_page)) {
+  for (const std::string& name : files_below(docs / ARCHIVE, any, is_page)) {
     files.add("archive", "docs/" + std::string(ARCHIVE) + "/" + name);
   }
   const auto shown = [](const std::string& name) { return !is_hidden(name); };
   const auto shown_page = [](const std::string& name) { return !is_hidden(name) && is_page(name); };
-  for (const std::string& name : sources::files_below(docs, shown, shown_page)) {
+  for (const std::string& name : files_below(docs, shown, shown_page)) {
     if ("docs/" + name != REQUIREMENTS_INBOX) files.add("bible", "docs/" + name);
   }
 }
