@@ -1,6 +1,7 @@
 #include "tarnvel/core/hub_commit.h"
 
 #include <algorithm>
+#include <set>
 #include <string_view>
 
 #include "tarnvel/base/clock.h"
@@ -42,10 +43,6 @@ GitAnswer git_on_files(Args args, const std::vector<std::string>& files, const f
   return identity::_git(args, root, timeout, names);
 }
 
-void add_new(std::vector<std::string>& list, std::string_view item) {
-  if (!item.empty() && !contains(list, item)) list.emplace_back(item);
-}
-
 /// Agents that share a clone work at the same moment, and git would refuse all but the first.
 std::optional<FolderLock> take_turn(const fs::path& folder, double wait_seconds) {
   try {
@@ -55,14 +52,14 @@ std::optional<FolderLock> take_turn(const fs::path& folder, double wait_seconds)
   }
 }
 
-/// The paths inside the repository, relative to it: files that exist, then deleted ones that git knows.
+/// The paths inside the repository, relative to it: files that exist, and deleted ones that git knows.
 std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const std::vector<fs::path>& paths) {
   const fs::path top = resolve(root);
-  std::vector<std::string> kept, missing;
+  std::set<std::string> kept, missing;
   for (const fs::path& path : paths) {
     const fs::path file = hub / path;
     const std::optional<std::string> name = below(resolve(file), top);
-    if (name) add_new(tarnvel::exists(file) ? kept : missing, name->empty() ? "." : *name);
+    if (name) (tarnvel::exists(file) ? kept : missing).insert(name->empty() ? "." : *name);
   }
   for (auto from = missing.begin(); from != missing.end();) {
     auto to = from;
@@ -71,14 +68,15 @@ std::vector<std::string> rels(const fs::path& hub, const fs::path& root, const s
     }
     const GitAnswer tracked = identity::_git(with_files({"ls-files", "-z"}, {from, to}), root, FILES_TIMEOUT);
     if (ok(tracked)) {
-      for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) add_new(kept, name);
+      for (const std::string_view name : split(tracked->out, std::string_view("\0", 1))) kept.emplace(name);
     } else if (!kept.empty()) {
       // Left out, they would seem to be committed with the others. `git add` tells what is wrong.
-      kept.insert(kept.end(), from, to);
+      kept.insert(from, to);
     }
     from = to;
   }
-  return kept;
+  kept.erase("");  // behind the last name of git's list
+  return {kept.begin(), kept.end()};
 }
 
 /// Returns them.

@@ -10,8 +10,8 @@ namespace {
 
 const fs::path FOLDER = fs::path(config::FILES_REL) / ".plan";
 
-/// A stored proposal that holds the text `needed`, else nothing. A link in its place is none of ours.
-Map load(const fs::path& file, std::string_view needed) {
+/// The stored proposal, or nothing when it lacks the text `needed`. A link in its place is none of ours.
+Map load(const fs::path& file, std::string_view needed = "") {
   try {
     const std::string text = is_link(file) ? "" : read_bytes(file);
     return text.find(needed) == std::string::npos ? Map() : json_parse(text).map();
@@ -23,7 +23,7 @@ Map load(const fs::path& file, std::string_view needed) {
 }  // namespace
 
 Map load_proposal(const fs::path& hub, std::string_view name) {
-  return repository::stays_inside(hub, hub / FOLDER) ? load(hub / FOLDER / name, "{") : Map();
+  return repository::stays_inside(hub, hub / FOLDER) ? load(hub / FOLDER / name) : Map();
 }
 
 std::vector<Map> open_proposals(const fs::path& hub, std::string_view beginning) {
