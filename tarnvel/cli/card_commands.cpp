@@ -47,13 +47,16 @@ void require_startable(const config::Config& cfg, const cards::CardRecord& card)
 void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
   const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
                                                   {.author = identity::author(hub), .hub_only = true});
-  if (start.already && (commit.root.empty() || commit.note.starts_with("nothing to commit"))) return;
-  std::cout << (commit.pushed ? "committed and pushed, with every earlier commit of this branch"
-                              : commit.note)
+  const bool was_committed = start.already && commit.note.starts_with("nothing to commit");
+  if (start.already && (commit.root.empty() || (was_committed && !sharing::is_unpushed(start.path)))) return;
+  std::cout << (commit.pushed   ? "committed and pushed, with every earlier commit of this branch"
+                : was_committed ? "committed before, and not pushed yet"
+                                : commit.note)
             << "\n";
   const std::string branch = sharing::branch_note(hub);
   if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
-  if (!commit.committed || commit.pushed || !sharing::unpushed_outside(hub).empty()) return;
+  const bool waits = was_committed || (commit.committed && !commit.pushed);
+  if (!waits || !sharing::unpushed_outside(hub).empty()) return;
   const auto unshared = sharing::unshared(hub);
   if (!unshared || unshared->commands.empty()) return;
   std::cout << "Nobody else sees the claim yet. To share it:\n";

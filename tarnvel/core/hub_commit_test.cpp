@@ -76,7 +76,7 @@ TEST_F(HubCommit, takes_more_files_than_a_command_line) {
     files.push_back(fs::path(std::to_string(i % 100)) / (std::to_string(i) + std::string(230, 'x')));
   }
   for (int i = 0; i < 100; ++i) fs::create_directory(hub / std::to_string(i));
-  for (const fs::path& file : files) write_text(hub / file, "");
+  for (const fs::path& file : files) write_text(hub / file, "", Flush::NO);
   EXPECT_TRUE(commit_and_push(hub, files, "many").committed);
   EXPECT_EQ(git(root, {"status", "--porcelain"}), "");
   for (const fs::path& file : files) fs::remove(hub / file);
@@ -212,12 +212,17 @@ TEST_F(HubCommit, repeats_why_git_refuses_the_repository) {
 
 TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
   add_origin();
+  git(root, {"config", "merge.ff", "only"});
+  folder.write("repo/hub/tarnvel.secrets.env", "KEY=a colleague's template\n");
+  git(root, {"add", "--force", "hub"});
+  git(root, {"commit", "-qm", "Template"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});
   git(folder.path(), {"clone", "-q", "-b", "main", "origin.git", "theirs"});
   git(folder / "theirs", {"commit", "-q", "--allow-empty", "-m", "Meanwhile"});
   git(folder / "theirs", {"push", "-q"});
   folder.write("repo/hub/a.md", "1\n");
   folder.write("repo/hub/b.md", "somebody is still writing\n");
+  folder.write("repo/hub/tarnvel.secrets.env", "KEY=hers\n");
   const std::string told = share(hub, {"a.md"}, "x");
   EXPECT_THAT(told,
               StartsWith("It is saved on this computer only: others have pushed meanwhile. To share it, "));
@@ -233,6 +238,8 @@ TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
   EXPECT_TRUE(run({"git", "-c", "alias.all=!" + commands + "git status", "all"}, {.cwd = root}).ok())
       << commands;
   EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/b.md"}), "somebody is still writing");
+  EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/tarnvel.secrets.env"}),
+            "KEY=a colleague's template");
   folder.write("repo/hub/a.md", "2\n");
   EXPECT_EQ(share(hub, {"a.md"}, "x"), "");
 }

@@ -116,13 +116,14 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
   // With "/", for bash drops every "\".
   std::vector<std::string> commands = {"cd " + quoted(fs::path(path_text(hub)).generic_string())};
   if (what.changes > 0) {
-    const std::string files = join(own, " ");
-    std::string add = "git add --all " + files;
-    for (const std::string_view but : repository::BUT_PRIVATE) add += " " + quoted(std::string(but));
-    commands.insert(commands.end(), {add, "git commit -m \"Work on the board\" -- " + files});
+    std::string files = join(own, " ");
+    for (const std::string_view but : repository::BUT_PRIVATE) files += " " + quoted(std::string(but));
+    commands.insert(commands.end(),
+                    {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
   }
   if (has_upstream(hub)) {
-    commands.insert(commands.end(), {"git pull --no-rebase --no-edit", "git push"});
+    // "--ff" for those whose settings refuse any merge that is more.
+    commands.insert(commands.end(), {"git pull --no-rebase --ff --no-edit", "git push"});
   } else {
     const std::vector<std::string_view> names = lines_any(remotes);
     const std::string_view remote = contains(names, "origin") ? "origin" : names.front();
@@ -220,6 +221,14 @@ std::vector<std::string> never_shared(const fs::path& hub) {
 std::string unpushed_outside(const fs::path& hub) {
   if (one_answer(hub, {"remote"}).empty()) return "";
   return outside_names(unpushed(hub, own_paths_in(hub)));
+}
+
+bool is_unpushed(const fs::path& file) {
+  const fs::path folder = file.parent_path();
+  return !one_answer(folder, {"remote"}).empty() &&
+         !one_answer(folder, {"log", "--max-count=1", "--format=%h", "HEAD", "--not", "--remotes", "--",
+                              path_text(file)})
+              .empty();
 }
 
 std::vector<std::string> own_paths(const config::Config& cfg) {

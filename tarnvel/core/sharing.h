@@ -36,6 +36,9 @@ std::vector<std::string> never_shared(const fs::path& hub);
 /// "1c2d3e4 Try a cache · 5f6a7b8 Measure it", the first of many; "" without any, or without a remote.
 std::string unpushed_outside(const fs::path& hub);
 
+/// Whether a commit of the file has reached no remote; false without one.
+bool is_unpushed(const fs::path& file);
+
 /// What in the hub's folder is the hub's, relative to it: "." unless the code of the same repository lies
 /// there.
 std::vector<std::string> own_paths(const config::Config& cfg);

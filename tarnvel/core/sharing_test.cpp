@@ -49,7 +49,9 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   EXPECT_THAT(unshared(hub)->commands,
               ElementsAre("cd " + quote + hub.generic_string() + quote,
                           AllOf(StartsWith("git add --all . "), HasSubstr(quote + ":^*secrets.env" + quote)),
-                          "git commit -m \"Work on the board\" -- .", "git push -u origin HEAD"));
+                          AllOf(StartsWith("git commit -m \"Work on the board\" -- . "),
+                                HasSubstr(quote + ":^*secrets.env" + quote)),
+                          "git push -u origin HEAD"));
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "all"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});
@@ -64,7 +66,7 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   commit("the hub/ü.md");
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
   EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre(HasSubstr("cd"), "git pull --no-rebase --no-edit", "git push"));
+              ElementsAre(HasSubstr("cd"), "git pull --no-rebase --ff --no-edit", "git push"));
   EXPECT_THAT(unshared(hub)->notes,
               ElementsAre(AllOf(HasSubstr("files outside the hub"), EndsWith(" Change code.c"))));
 }

@@ -238,10 +238,11 @@ Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back
   if (problem.empty()) problem = git({"checkout", "--quiet", "--force", "-B", home_, back_to, "--"}, path_);
   // Else it would be shared with the next job's work.
   if (!problem.empty()) throw ProcessError(what + " cannot be set aside: " + problem);
-  return {{},
-          what +
-              " is kept on the runner's machine; to get it, run there in a clone: git pull --no-rebase \"" +
-              path_.generic_string() + "\" " + branches};
+  return {
+      {},
+      what +
+          " is kept on the runner's machine; to get it, run there in a clone: git pull --no-rebase --ff \"" +
+          path_.generic_string() + "\" " + branches};
 }
 
 void WorkingCopy::mend() const {

@@ -209,7 +209,8 @@ TEST_F(Team, a_claim_that_nobody_got_can_still_be_shared) {
   ben.write("hub/cards/a/k-2.md", ben.read("hub/cards/a/k-2.md") + "- _2025-01-02 — his note_\n");
   EXPECT_THAT(start(), AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("! [rejected]"),
                              HasSubstr("To share it:\n      cd "), HasSubstr("git add --all"),
-                             HasSubstr("git pull --no-rebase --no-edit\n      git push\n")));
+                             HasSubstr("git pull --no-rebase --ff --no-edit\n      git push\n")));
+  EXPECT_THAT(start(), AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("To share it:\n      cd ")));
   ben.pull();
   ben.push();
   EXPECT_EQ(start(), "· K-1 → In Progress · ben\n  Pay\n");
