@@ -249,6 +249,17 @@ export class Board {
     await this.page.unroute(matches, refuse);
   }
 
+  /** Keeps back what the page posts to an address that `matches`, until the function that this gives is called. */
+  async holdBack(matches) {
+    let letGo;
+    const free = new Promise((resolve) => (letGo = resolve));
+    await this.page.route(matches, async (route) => {
+      if (route.request().method() === 'POST') await free;
+      return route.fallback();
+    });
+    return letGo;
+  }
+
   /** Presses a button, whose change meets the server's own `refusal`, else one that is made up. */
   async refused(name, button, place, refusal) {
     const send = async () => {
@@ -302,7 +313,7 @@ export function journey(name, options, steps) {
       );
     } catch (error) {
       await board.picture(`failed ${name}`);
-      console.error(new Set(board.page?.complaints), board.server?.printed);
+      console.error(board.page?.url(), new Set(board.page?.complaints), board.server?.printed);
       throw error;
     } finally {
       await board.close();

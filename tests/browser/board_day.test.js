@@ -33,7 +33,26 @@ journey(
   },
 );
 
+journey('an answer that comes late leads nobody away', {}, async (board, page) => {
+  const letGo = await board.holdBack('**/jobs');
+  await board.goTo('view=agent');
+  await page.getByLabel('Request to the agent').fill('Count the tools');
+  await board.press('Start');
+  await board.goTo('view=settings');
+  await page.getByLabel('Project code').waitFor();
+  letGo();
+  await until('the answer', () => page.evaluate("!keptForm('agent').busy"));
+  assert.equal(new URL(page.url()).hash, '#view=settings');
+
+  // The browser is there at once, and tells the page a moment later.
+  await page.evaluate("location.hash = 'card=TS-5'; go({ layout: 'list' }, { replace: true })");
+  await board.panel.getByRole('button', { name: /^Accept/ }).waitFor();
+});
+
 journey('a job that ends does not take the way back from her', {}, async (board, page) => {
+  // From the first moment: later, it would set the page's clock back.
+  await page.clock.install();
+  await page.reload();
   const release = board.machine.path('release');
   board.plan({ run: `until [ -e '${release}' ]; do sleep 0.1; done` });
   await board.goTo('view=agent');
@@ -41,14 +60,14 @@ journey('a job that ends does not take the way back from her', {}, async (board,
   await board.press('Start');
   await page.locator('.running').waitFor();
   await board.goTo('card=TS-5');
-  await page.clock.install();
+  await board.panel.getByRole('button', { name: /^Accept/ }).waitFor();
+  // From now on the time stands still, so that the offer stays however long the rest takes.
+  await page.clock.pauseAt(Date.now() + 1000);
   await board.accept('TS-5');
   await board.sees('TS-5 is accepted');
-  // Only as much time passes as the page needs to hear of the end.
-  await page.clock.pauseAt(Date.now() + 1000);
   fs.writeFileSync(release, '');
   await until('the end of the job', async () => {
-    await page.clock.runFor(100);
+    await page.evaluate('refresh()');
     return !(await page.locator('.running').count());
   });
   await board.sees('TS-5 is accepted');

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
-import { journey } from './board.js';
+import { REFUSAL, journey } from './board.js';
 import { until } from './support.js';
 
 /** Its letters are the page's keys: taken as commands, they would search, accept, send back and move cards. */
@@ -330,6 +330,33 @@ journey(
     assert.ok(await asksBeforeLeaving(page));
   },
 );
+
+journey('what she types while a dialog is being saved can be taken back', {}, async (board, page) => {
+  const letGo = await board.holdBack('**/hierarchy');
+  await board.press('New story');
+  await board.dialog.getByLabel('Title').fill('Pay online');
+  const request = board.dialog.getByLabel('Request');
+  await request.fill(BEGINNING);
+  await request.press('Control+Enter');
+  await page.keyboard.type(REST);
+  letGo();
+  await board.sees(BEGINNING, board.panel);
+  await board.sees('What you wrote meanwhile is put aside');
+  await board.press('Take back');
+  assert.equal(await request.inputValue(), BEGINNING + REST);
+
+  // Who closes it too early hears of a refusal all the same.
+  await board.refusing('POST', '**/hierarchy', async () => {
+    const refuse = await board.holdBack('**/hierarchy');
+    await request.press('Control+Enter');
+    await page.keyboard.press('Escape');
+    await board.dialog.waitFor({ state: 'detached' });
+    refuse();
+    await board.sees(REFUSAL);
+  });
+  await board.press('New story');
+  assert.equal(await request.inputValue(), BEGINNING + REST);
+});
 
 journey(
   'two stories keep their proposed cards, and the agent hears of her changes',

@@ -46,19 +46,14 @@ journey('a link in a card cannot decide about another one', {}, async (board, pa
 });
 
 journey('a decision that is on its way is not taken again', {}, async (board, page) => {
-  let arrive;
-  const arrived = new Promise((resolve) => (arrive = resolve));
-  await page.route('**/card/TS-5', async (route) => {
-    await arrived;
-    return route.fallback();
-  });
+  const letGo = await board.holdBack('**/card/TS-5');
   await board.goTo('card=TS-5');
   await board.accept('TS-5');
   await board.goTo('card=TS-5');
   await board.panel.getByRole('button', { name: /^Accept/ }).waitFor();
   await until('the first look', () => page.evaluate('isSeen()'));
   await page.keyboard.press('a');
-  arrive();
+  letGo();
   await page.evaluate("inTurn('TS-5', () => {})");
   assert.equal(board.card('TS-5').match(/ACCEPTED/g).length, 1);
 });

@@ -27,9 +27,17 @@ function linkTo(changes) {
 
 /** With `replace`, Back does not stop at the address that is left. */
 function go(changes, { replace = false } = {}) {
+  // The browser may be elsewhere already, and the event that tells it still on its way.
+  address = readAddress();
   history[replace ? 'replaceState' : 'pushState'](null, '', linkTo(changes));
   address = readAddress();
   redraw();
+}
+
+/** A `go` for when the server has answered: whoever has gone elsewhere by then is not led away. */
+function goFromHere() {
+  const here = location.hash;
+  return (changes, options) => location.hash === here && go(changes, options);
 }
 
 const kept = new Map();

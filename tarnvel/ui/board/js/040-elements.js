@@ -50,7 +50,7 @@ async function carryOut(work) {
     await result;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    toast(error.message, { tone: 'danger' });
+    toast(error, { tone: 'danger' });
   }
   redraw();
 }

@@ -48,14 +48,17 @@ class Form {
     this.#settled = [this.#settled[0], content];
   }
 
-  /** Runs `work` unless the last one still runs; false when it was refused. Work that sends nothing returns false. */
+  /**
+   * Runs `work` unless the last one still runs; false when it was refused. It gets the values, and the way on from here
+   * as `goFromHere` gives it. Work that sends nothing returns false.
+   */
   async send(work) {
     if (this.busy) return false;
     Object.assign(this, { busy: true, refusal: null, claimed: false });
     redraw();
     try {
       const content = this.#content;
-      if ((await work(this.values)) !== false) this.settle(content);
+      if ((await work(this.values, goFromHere())) !== false) this.settle(content);
       return true;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -96,10 +99,10 @@ function formAbout(subject, key, valuesOf, told) {
 }
 
 /** Lets a form go, until the person takes that back: then `reopen` shows it again. */
-function putAside(key, reopen = () => {}) {
+function putAside(key, reopen = () => {}, told = 'What you wrote is put aside') {
   const form = kept.get(`form ${key}`);
   forget(`form ${key}`);
-  toast('What you wrote is put aside', {
+  toast(told, {
     tone: 'accent',
     action: {
       label: 'Take back',
@@ -134,12 +137,11 @@ function overtakenNote(told, words, ...ways) {
 function refusalOf(form, name) {
   if (!form.refusal || (name ? form.refusal.reply.field !== name : form.claimed)) return null;
   if (name) form.claimed = true;
-  const { words, message } = form.refusal;
   return h(
     'p.refusal',
     { role: 'alert', id: name && `${form.id}-${name}-refusal` },
     icon('warning'),
-    capital(words ?? message),
+    capital(form.refusal.words),
   );
 }
 

@@ -18,10 +18,10 @@ function openOverlay(view, form) {
 }
 
 /**
- * A form in a dialog. `fields(form)` draws it, `work(values)` is its one action, named `submit` (a text, or a
- * function of the form); it closes when that was not refused. With `draft`, what was typed is kept under that
- * name until it is sent or cancelled: Escape loses nothing, and Cancel can be taken back. One that is `ready` takes
- * Enter at once.
+ * A form in a dialog. `fields(form)` draws it, `work` is its one action, as `Form.send` takes it, named `submit` (a
+ * text, or a function of the form); it closes when that was not refused. With `draft`, what was typed is kept under
+ * that name until it is sent or cancelled: Escape loses nothing, and Cancel can be taken back. One that is `ready`
+ * takes Enter at once.
  */
 function openDialog(dialog) {
   const { title, text, values, draft, fields, submit, work, danger, wide } = dialog;
@@ -35,13 +35,21 @@ function openDialog(dialog) {
       if (draft) forget(`form ${draft}`);
       close();
     };
-    const cancel = () => {
-      if (draft && form.unsent) putAside(draft, () => openDialog(dialog));
+    const cancel = (told) => {
+      if (draft && form.unsent) putAside(draft, () => openDialog(dialog), told);
       end();
     };
-    const finish = async () => {
-      await work(form.values);
-      end();
+    const finish = async (typed, goOn) => {
+      const sent = contentOf(typed);
+      try {
+        await work(typed, goOn);
+      } catch (error) {
+        // Whoever has closed the dialog meanwhile would not hear of it.
+        if (error instanceof Refusal && !document.getElementById(props.id)) toast(error, { tone: 'danger' });
+        throw error;
+      }
+      form.settle(sent);
+      cancel('What you wrote meanwhile is put aside');
     };
     const label = typeof submit === 'function' ? submit(form) : submit;
     const body = fields && fields(form, close);
@@ -59,7 +67,7 @@ function openDialog(dialog) {
           refusalOf(form),
           h(
             'div.actions',
-            button(label ? 'Cancel' : 'Close', cancel),
+            button(label ? 'Cancel' : 'Close', () => cancel()),
             label &&
               submitButton(form, label, {
                 kind: danger ? 'danger' : 'primary',
@@ -206,11 +214,17 @@ function changeToasts(changed) {
 }
 
 /**
- * Options: `tone`, an `action` { label, run }, and `arrived` for what nobody has done just now: it waits until an offer
- * to take something back has gone.
+ * Says a text, or a refusal in its words of the moment. Options: `tone`, an `action` { label, run }, and `arrived` for
+ * what nobody has done just now: it waits until an offer to take something back has gone.
  */
-function toast(text, { tone = 'success', action, arrived } = {}) {
-  const entry = { text: capital(text), tone, action };
+function toast(said, { tone = 'success', action, arrived } = {}) {
+  const entry = {
+    get text() {
+      return capital(said.words ?? said);
+    },
+    tone,
+    action,
+  };
   entry.dismiss = () => changeToasts(toasts.filter((other) => other !== entry));
   const others = toasts.filter((other) => kindOfToast(other) !== kindOfToast(entry));
   const waits = arrived && others.some(offersReturn);

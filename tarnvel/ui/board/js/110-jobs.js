@@ -275,8 +275,9 @@ function retryButton(job) {
   const start = begunJobs.get(job.id) ?? (job.table === 'agent' && request.message && ['jobs', request]);
   if (!start) return null;
   const again = async () => {
+    const goOn = goFromHere();
     const reply = await startJob(...start);
-    if (address.view === 'agent') go({ job: reply.job }, { replace: true });
+    if (address.view === 'agent') goOn({ job: reply.job }, { replace: true });
   };
   return button('Try again', again, { icon: 'again', 'aria-label': `Try again: ${jobTitle(job)}` });
 }

@@ -11,6 +11,7 @@ const cardNow = async ({ key }) => JSON.parse(await request(route`card/${key}`))
 
 /** Posts a change of a card. Refusals that the server gives in key names are put into words. */
 async function changeCard(key, change) {
+  const goOn = goFromHere();
   try {
     const reply = await post(route`card/${key}`, change);
     wantedEvidence.delete(key);
@@ -19,7 +20,7 @@ async function changeCard(key, change) {
     if (error.reply?.missingEvidence) {
       wantedEvidence.set(key, error.reply.missingEvidence);
       // Whoever reads another card by now is not torn away from it.
-      if (!address.card) openCard(key);
+      if (!address.card) goOn({ card: key });
       error.message = `${key} needs its evidence first. What is missing is marked on the card.`;
     } else if (error.reply?.rejected) {
       error.message = 'This value cannot be stored here.';
@@ -188,7 +189,7 @@ async function decide(card, status, action, done) {
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     returnVerdict(card, values);
-    toast(error.message, { tone: 'danger', action: openCardAction(card.key) });
+    toast(error, { tone: 'danger', action: openCardAction(card.key) });
   }
 }
 

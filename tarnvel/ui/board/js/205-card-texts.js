@@ -196,16 +196,15 @@ function offerBoxes(text) {
 }
 
 function wholeTextDialog(card) {
-  const draft = `text of ${card.key}`;
-  if (!keptForm(draft).unsent) forget(`form ${draft}`);
   openDialog({
     title: `The whole text of ${card.key}`,
-    draft,
+    draft: `text of ${card.key}`,
     wide: true,
     values: { text: card.body, original: card.body },
     fields: (form) => textEditor(card, form, { 'aria-label': 'Text of the card', rows: 18 }),
     submit: (form) => (form.refusal?.reply.stale ? 'Save all the same' : 'Save'),
     async work(values) {
+      const { text } = values;
       // The server takes a whole text without asking what it was made from.
       const { body } = await cardNow(card);
       const added = body.startsWith(values.original) ? body.slice(values.original.length) : null;
@@ -215,7 +214,7 @@ function wholeTextDialog(card) {
           stale: true,
         });
       }
-      afterTextEdit(await changeCard(card.key, { body: values.text.replace(/\n*$/, '\n') + added }));
+      afterTextEdit(await changeCard(card.key, { body: text.replace(/\n*$/, '\n') + added }));
     },
   });
 }

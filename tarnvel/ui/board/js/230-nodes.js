@@ -24,9 +24,9 @@ function requestFields(form) {
 }
 
 /** Opens what a dialog has made. The focus goes there too, and not back to the dialog's button. */
-function showMade(key) {
-  openCard(key);
-  afterDrawing.push(() => focusOn('panel'));
+function showMade(key, goOn) {
+  goOn({ card: key });
+  afterDrawing.push(() => isOpenCard({ key }) && focusOn('panel'));
 }
 
 /** Makes the hub's first section, unless an earlier try has made it already. */
@@ -74,7 +74,7 @@ function newNodeDialog(given = {}, made = () => {}) {
       ),
     ],
     submit: `Create ${tier.label.toLowerCase()}`,
-    async work(values) {
+    async work(values, goOn) {
       const section = sections.length ? values.section : await firstSection(values.section);
       const { key } = await changeHierarchy('node', {
         ...values,
@@ -83,7 +83,7 @@ function newNodeDialog(given = {}, made = () => {}) {
         files: await encodedFiles(values.files),
       });
       made();
-      showMade(key);
+      showMade(key, goOn);
     },
   });
 }
@@ -132,12 +132,12 @@ function newCardDialog() {
       ),
     ],
     submit: 'Create card',
-    async work({ title, story, section, type, hours }) {
+    async work({ title, story, section, type, hours }, goOn) {
       const cards = [{ title, type, hours: hours ? Number(hours) : undefined }];
       const { created } = story
         ? await changeHierarchy('breakdown', { story, cards })
         : await post('cards', { section: sections.length ? section : await firstSection(section), cards });
-      showMade(created[0]);
+      showMade(created[0], goOn);
     },
   });
 }
@@ -165,11 +165,11 @@ function promoteDialog(section, story) {
       requestFields(form),
     ],
     submit: 'Create',
-    async work(values) {
+    async work(values, goOn) {
       const files = await encodedFiles(values.files);
-      openCard(
-        (await changeHierarchy('promote', { ...values, files, section: section.name, folder: story.id })).key,
-      );
+      const place = { section: section.name, folder: story.id };
+      const { key } = await changeHierarchy('promote', { ...values, files, ...place });
+      goOn({ card: key });
     },
   });
 }
@@ -199,10 +199,11 @@ function deleteNodeDialog(node) {
       // An open panel would ask for the card that is gone.
       const shown = cardOf(address.card)?.key === node.key;
       if (shown) go({ card: '' });
+      const goBack = goFromHere();
       try {
         await changeHierarchy('delete', { key: node.key, force: below > 0 });
       } catch (error) {
-        if (shown) openCard(node.key);
+        if (shown) goBack({ card: node.key });
         throw error;
       }
       toast(`${node.key} is deleted`);
@@ -245,10 +246,10 @@ function nodeJobDialog(node, path, body, { field: extra, started = () => {}, ...
     ...dialog,
     ready: !extra,
     fields: (form) => [agentNotice(), extra && field(form, ...extra), agentFields(form)],
-    async work(values) {
+    async work(values, goOn) {
       await startJob(path, { key: node.key, ...body, ...values });
       started();
-      if (address.card !== node.key) openCard(node.key);
+      if (address.card !== node.key) goOn({ card: node.key });
     },
   });
 }

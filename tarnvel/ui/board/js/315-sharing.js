@@ -1,7 +1,7 @@
 // What has not reached the team yet: one quiet line, and two ways to share it.
 
 const SHARE_REQUEST =
-  'Share the changes of this hub with the team: commit what belongs together, with messages that say why, run `git pull --no-rebase --no-edit`, and push. Never rebase, stash or abort: that hides or deletes words. Ask me before you choose between two versions of a text, and before you push commits that hold more than this hub.';
+  'Share the changes of this hub with the team: commit what belongs together, with messages that say why, run `git pull --no-rebase --ff --no-edit`, and push. Never rebase, stash or abort: that hides or deletes words. Ask me before you choose between two versions of a text, and before you push commits that hold more than this hub.';
 
 function sharingDialog() {
   openDialog({
@@ -10,10 +10,10 @@ function sharingDialog() {
     wide: true,
     fields: (form, close) => {
       const { commands = [], notes = [] } = hub.unshared ?? {};
-      const ask = async () => {
+      const ask = async (values, goOn) => {
         const { job } = await startJob('jobs', { message: SHARE_REQUEST });
         close();
-        if (job) go({ view: 'agent', job, card: '' });
+        if (job) goOn({ view: 'agent', job, card: '' });
       };
       if (!hub.unshared) return note('success', 'Everything is shared.');
       return [

@@ -135,11 +135,11 @@ function integrationBlock({ workdir, prompt, installHint }) {
 
 function agentView() {
   const form = keptForm('agent', { message: '' });
-  const start = async ({ message }) => {
+  const start = async ({ message }, goOn) => {
     const { job, mode } = await startJob('jobs', { message }, { quiet: true });
     form.fallback = FALLBACKS[mode];
     form.values.message = form.values.message.replace(message, '');
-    go({ job }, { replace: true });
+    goOn({ job }, { replace: true });
   };
   const busy = hubJobs().some((job) => job.table === 'agent' && isRunning(job));
   return sheet(

@@ -146,7 +146,7 @@ function planEditor(form) {
   const proposal = form.subject;
   const { sections } = form.values;
   const all = sections.flatMap((section) => section.cards);
-  const approve = async () => {
+  const approve = async (values, goOn) => {
     const plan = {
       sections: sections.map(({ name, title, cards }) => ({ name, title, cards: plannedCards(cards, all) })),
     };
@@ -159,7 +159,7 @@ function planEditor(form) {
     );
     // It goes on from the server's words, unless there are others by now.
     if (!planForm()?.unsent) forget('form discover');
-    go({ view: '' });
+    goOn({ view: '' });
   };
   const chosen = all.filter((card) => card.chosen);
   const hours = isTimed() && chosen.reduce((sum, card) => sum + (Number(card.hours) || 0), 0);
@@ -246,10 +246,10 @@ function planForm() {
 /** What planning is without an agent. */
 const LIST_PLAN = 'Make a card of each line';
 
-async function startPlan(values) {
+async function startPlan(values, goOn) {
   // How it was made stands with the proposal.
   await startJob('discover', values, { quiet: true });
-  go({ view: 'plan' });
+  goOn({ view: 'plan' });
 }
 
 const PLAN_REQUEST = 'plan request';

@@ -86,7 +86,7 @@ function newRelease({ period, releases }) {
   const isIn = ({ key, bucket }) =>
     ticks.get(key) ?? (bucket === 'done' || lanes === 'totest' || keys.length > 0);
   const whyOut = ({ bucket }) => (bucket === 'done' ? '' : 'not accepted yet');
-  const write = async ({ tag, title, deploy_date }) => {
+  const write = async ({ tag, title, deploy_date }, goOn) => {
     // The server would write the note of that one again, with the cards that it has.
     if (releases.some((release) => sameName(release.tag, tag)))
       throw new Refusal(`There is a release ${tag.trim()} already.`, { field: 'tag' });
@@ -101,7 +101,7 @@ function newRelease({ period, releases }) {
     });
     const reply = await blaming('tag', writing, ({ message }) => message.includes('release tag'));
     forget('form release');
-    go({ release: reply.tag }, { replace: true });
+    goOn({ release: reply.tag }, { replace: true });
   };
   const cards = ({ rows, undated }) => [
     releaseRows(
