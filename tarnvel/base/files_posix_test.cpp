@@ -29,22 +29,25 @@ TEST(WriteText, AKilledProcessLeavesTheOldFileOrTheNewOne) {
   Folder folder;
   const fs::path file = folder / "card.md";
   const std::string texts[] = {std::string(400'000, 'a') + "\n", std::string(300'000, 'b') + "\n"};
-  // The kills come at any moment of some writes, however slow the machine is.
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 4; ++i) write_text(file, texts[0]);
-  const auto four_writes = std::chrono::steady_clock::now() - start;
+  write_text(file, texts[0]);
   std::mt19937 random(7);
   int seen[2] = {};
   for (int round = 0; round < 100; ++round) {
-    const fs::file_time_type before = fs::last_write_time(file);
+    fs::file_time_type known = fs::last_write_time(file);
+    const auto next_write = [&] {
+      while (fs::last_write_time(file) == known) std::this_thread::yield();
+      known = fs::last_write_time(file);
+      return std::chrono::steady_clock::now();
+    };
     const pid_t writer = fork();
     if (writer == 0) {
       while (true) {
         for (const std::string& text : texts) write_text(file, text);
       }
     }
-    while (fs::last_write_time(file) == before) std::this_thread::yield();
-    std::this_thread::sleep_for(four_writes * (random() % 1000) / 1000);
+    // The kills come at any moment of some writes, however slow the machine is just then.
+    const auto first = next_write(), second = next_write();
+    std::this_thread::sleep_for(4 * (second - first) * (random() % 1000) / 1000);
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     const std::string now = read_bytes(file);

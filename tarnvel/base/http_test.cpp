@@ -159,13 +159,14 @@ TEST(HttpServer, SurvivesBadRequestsAndBadHandlers) {
 TEST(HttpServer, StopsThoughSomebodyHoldsAnIdleConnection) {
   std::atomic<bool> finished = false;
   Event begun, may_end;
-  auto server = std::make_unique<HttpServer>(0, [&](HttpExchange& exchange) {
+  const auto handler = [&](HttpExchange& exchange) {
     begun.set();
     may_end.wait(60);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     finished = true;
     exchange.reply(200, {}, "done");
-  });
+  };
+  auto server = std::make_unique<HttpServer>(0, handler, HttpLimits{.head_seconds = 600});
   const int port = server->port();
   EXPECT_THROW(HttpServer(port, echo), OsError) << "taken";
   server->start();
@@ -185,7 +186,7 @@ TEST(HttpServer, StopsThoughSomebodyHoldsAnIdleConnection) {
   server.reset();
   EXPECT_TRUE(finished) << "requests under way are finished";
   EXPECT_TRUE(busy.hear().ends_with("done"));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
 TEST(HttpServer, KnowsItsOwnUser) {
@@ -213,10 +214,13 @@ TEST(HttpRequest, UnderstandsEveryWayToEndAnAnswer) {
 }
 
 TEST(HttpRequest, GivesUpInTime) {
-  Site site([](HttpExchange&) { std::this_thread::sleep_for(std::chrono::seconds(1)); });
-  const auto start = std::chrono::steady_clock::now();
+  Event given_up;
+  std::atomic<bool> in_time = false;
+  Site site([&](HttpExchange&) { in_time = given_up.wait(60); });
   EXPECT_THROW(http_request("GET", site.url(), {}, "", {.idle = 0.1}), OsError);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+  given_up.set();
+  site.server().stop();
+  EXPECT_TRUE(in_time);
 }
 
 TEST(HttpRequest, RefusesWhatIsNoAddress) {

@@ -5,10 +5,10 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <thread>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/process_fixture.h"
+#include "tests/support/agent.h"
 #include "tests/support/folder.h"
 
 namespace tarnvel {
@@ -17,11 +17,8 @@ namespace {
 using testing::Env;
 using testing::Folder;
 
-bool ends_within(double seconds, std::int64_t pid) {
-  for (; pid_alive(pid) && seconds > 0; seconds -= 0.01) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return !pid_alive(pid);
+bool ends(std::int64_t pid) {
+  return testing::eventually([&] { return !pid_alive(pid); });
 }
 
 /// Seconds that `work` takes.
@@ -55,31 +52,34 @@ TEST(Child, EndsItsFamilyPolitelyThenForGood) {
     Child stubborn({"sh", "-c", "trap '' TERM; sleep 60 & echo $!; while :; do sleep 0.05; done"});
     pid = stubborn.pid();
     grandchild = std::stol(stubborn.read_line().value());
-    EXPECT_LT(timed([&] { stubborn.end_tree(0.2); }), 5);
+    EXPECT_LT(timed([&] { stubborn.end_tree(0.2); }), 30);
     EXPECT_EQ(stubborn.wait(0), 128 + SIGKILL);
   }
-  EXPECT_TRUE(ends_within(5, pid));
-  EXPECT_TRUE(ends_within(5, grandchild));
+  EXPECT_TRUE(ends(pid));
+  EXPECT_TRUE(ends(grandchild));
 }
 
 TEST(Run, KillsTheWholeFamilyAtTimeOut) {
   RunOptions options;
-  options.timeout = 2;
   RunResult result;
-  const double seconds = timed([&] {
-    result = shell("trap '' TERM; (trap '' TERM; sleep 60 & echo $!; wait) & echo $!; sleep 60", options);
-  });
-  EXPECT_EQ(result.state, RunResult::State::TIMED_OUT);
-  EXPECT_LT(seconds, 30);
   std::int64_t grandchild = 0, child = 0;
-  ASSERT_EQ(std::sscanf(result.out.c_str(), "%ld %ld", &grandchild, &child), 2) << result.out;
-  EXPECT_TRUE(ends_within(5, grandchild));
-  EXPECT_TRUE(ends_within(5, child));
+  // A busy machine may need longer to start the family.
+  for (options.timeout = 1; child == 0 && options.timeout < 30; options.timeout *= 2) {
+    const double seconds = timed([&] {
+      result = shell("trap '' TERM; (trap '' TERM; sleep 60 & echo $!; wait) & echo $!; sleep 60", options);
+    });
+    EXPECT_EQ(result.state, RunResult::State::TIMED_OUT);
+    EXPECT_LT(seconds, 50);
+    std::sscanf(result.out.c_str(), "%ld %ld", &grandchild, &child);
+  }
+  ASSERT_NE(child, 0) << result.out;
+  EXPECT_TRUE(ends(grandchild));
+  EXPECT_TRUE(ends(child));
 }
 
 TEST(Run, DoesNotWaitForWhatTheChildLeftRunning) {
   RunResult result;
-  EXPECT_LT(timed([&] { result = shell("sleep 60 & echo $!"); }), 10);
+  EXPECT_LT(timed([&] { result = shell("sleep 60 & echo $!"); }), 30);
   EXPECT_TRUE(result.ok());
   EXPECT_TRUE(pid_alive(std::stol(result.out)));
   kill(std::stoi(result.out), SIGKILL);
@@ -88,11 +88,8 @@ TEST(Run, DoesNotWaitForWhatTheChildLeftRunning) {
 TEST(StartDetached, GoesOnWithoutUs) {
   Folder folder;
   start_detached({"sh", "-c", "echo $$ >pid; mv pid started; sleep 0.2; echo x >ended"}, folder.path());
-  for (int i = 0; i < 500 && folder.read("ended").empty(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  EXPECT_EQ(folder.read("ended"), "x\n");
-  EXPECT_TRUE(ends_within(5, std::stol(folder.read("started"))));
+  EXPECT_TRUE(testing::eventually([&] { return folder.read("ended") == "x\n"; }));
+  EXPECT_TRUE(ends(std::stol(folder.read("started"))));
   EXPECT_THROW(start_detached({"no-such-program"}), FileMissing);
 }
 

@@ -34,18 +34,23 @@ TEST(ParallelFor, DoesEverythingOnceOnSeveralThreads) {
     parallel_for(count, [&](std::size_t i) { ++done[i]; });
     for (const auto& times : done) ASSERT_EQ(times, 1);
   }
+  const std::size_t cores = std::max(1u, std::thread::hardware_concurrency());
   std::mutex mutex;
   std::set<std::thread::id> threads;
-  parallel_for(64, [&](std::size_t) {
-    sleep_ms(1);
+  const auto has_company = [&] {
+    std::lock_guard lock(mutex);
+    return threads.size() >= std::min<std::size_t>(2, cores);
+  };
+  parallel_for(64, [&](std::size_t i) {
     parallel_for(4, [&](std::size_t) {
       std::lock_guard lock(mutex);
       threads.insert(std::this_thread::get_id());
     });
+    if (i == 0) {
+      EXPECT_TRUE(testing::eventually(has_company));
+    }
   });
-  EXPECT_LE(threads.size(), std::max(1u, std::thread::hardware_concurrency()))
-      << "work inside work adds none";
-  EXPECT_GE(threads.size(), std::min(2u, std::thread::hardware_concurrency()));
+  EXPECT_LE(threads.size(), cores) << "work inside work adds none";
 }
 
 TEST(ParallelFor, ThrowsTheFirstFailureByIndex) {
@@ -75,18 +80,20 @@ TEST(Event, IsAwaitedUntilSetOrLate) {
 }
 
 TEST(Timer, RunsOnceUnlessCancelled) {
-  std::atomic<int> runs = 0;
-  Event ran;
-  const auto work = [&] { ++runs, ran.set(); };
+  const auto early_runs = std::make_shared<std::atomic<int>>(0);
   {
-    Timer destroyed(0.02, work);
-    Timer cancelled(0.02, work);
+    const auto work = [early_runs] { ++*early_runs; };
+    Timer destroyed(600, work);
+    Timer cancelled(600, work);
     cancelled.cancel();
     cancelled.cancel();
   }
-  sleep_ms(60);
-  EXPECT_EQ(runs, 0);
-  Timer timer(-1, work);
+  EXPECT_TRUE(testing::eventually([&] { return early_runs.use_count() == 1; })) << "the threads have ended";
+  EXPECT_EQ(*early_runs, 0);
+
+  std::atomic<int> runs = 0;
+  Event ran;
+  Timer timer(-1, [&] { ++runs, ran.set(); });
   EXPECT_TRUE(ran.wait(10));
   sleep_ms(20);
   EXPECT_EQ(runs, 1);

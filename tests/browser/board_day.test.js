@@ -212,7 +212,14 @@ journey('pasted images, lanes and the keyboard are as she left them', {}, async 
 
   await page.setViewportSize({ width: 1360, height: 420 });
   const lane = board.lane('To Do').locator('.cards');
-  await lane.evaluate((element) => element.scrollTo(0, 60));
+  // The page hears of the new place in this event, which comes with the next frame.
+  await lane.evaluate(
+    (element) =>
+      new Promise((done) => {
+        element.addEventListener('scroll', () => done(), { once: true });
+        element.scrollTo(0, 60);
+      }),
+  );
   const place = () => lane.evaluate((element) => element.scrollTop);
   const before = await place();
   assert.ok(before > 0);

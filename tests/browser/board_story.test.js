@@ -37,8 +37,9 @@ journey('a story with a pasted image is planned by the agent', {}, async (board,
   await board.press('More actions', board.panel);
   await board.choose('Plan and create cards…');
   await board.confirm('Start');
-  await board.sees('A calendar for the bench', board.panel);
+  // First what is soon gone.
   await board.sees('Planning TS-20: done');
+  await board.sees('A calendar for the bench', board.panel);
 
   board.plan(
     answerInJson({

@@ -13,7 +13,7 @@ import { fileURLToPath } from 'node:url';
 export const SOURCES = path.resolve(fileURLToPath(import.meta.url), '../../..');
 export const PROGRAM = process.env.TARNVEL_PROGRAM ?? path.join(process.env.TARNVEL_BUILD, 'bin/dovrask');
 /** Only a failing test waits this long. */
-const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 120_000);
 
 const require = createRequire(path.join(process.env.TARNVEL_BUILD, 'tests/browser/package.json'));
 

@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <thread>
-
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/core/ides/discovery.h"
+#include "tests/support/agent.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -35,14 +33,10 @@ TEST(Launch, OpensTheTargetAndGoesOn) {
                                                    "mv \"$0.args\" \"$0.done\"\n"
                                                    "exec sleep 5\n");
   const Env declared("TARNVEL_IDES", json_line(Map{{"rider", launcher.string()}}));
-  const auto start = std::chrono::steady_clock::now();
   const Launch opened = launch("rider", "/hubs/my shop/a&b $HOME.sln");
   EXPECT_TRUE(opened.opened);
   EXPECT_EQ(opened.note, "opened in Rider");
-  while (!fs::exists(folder / "my launcher.done") &&
-         std::chrono::steady_clock::now() - start < std::chrono::seconds(4)) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  EXPECT_TRUE(testing::eventually([&] { return fs::exists(folder / "my launcher.done"); }));
   EXPECT_EQ(folder.read("my launcher.done"), "/hubs/my shop/a&b $HOME.sln|");
 }
 
