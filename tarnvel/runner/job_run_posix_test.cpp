@@ -167,14 +167,16 @@ TEST_F(Jobs, tell_once_what_holds_them_up) {
   if (!is_dir("/proc/self/fd")) GTEST_SKIP() << "needs the agent's own output";
   const std::string retry =
       R"({"type":"system","subtype":"api_retry","error_status":401,"error":"no_access"})";
-  agent.plan({{{"run", "for n in 1 2 3; do echo '" + retry + "'; done >/proc/$PPID/fd/1"}}, agent.hold()});
+  agent.plan({{{"say", "First a look."}},
+              {{"run", "for n in 1 2 3; do echo '" + retry + "'; done >/proc/$PPID/fd/1"}},
+              agent.hold()});
   start();
   const std::string id = implement();
   const std::string line = "⚠ Claude Code's service answers 401, no access — trying again";
   EXPECT_TRUE(eventually([&] { return contains(trail(id), line); }));
   agent.release();
   outcome(id);
-  EXPECT_THAT(trail(id), ElementsAre(line, "▸ Bash", "▸ Bash"));
+  EXPECT_THAT(trail(id), ElementsAre("First a look.", line, "▸ Bash", "▸ Bash"));
 }
 
 TEST_F(Jobs, that_the_machine_does_not_allow_are_refused) {

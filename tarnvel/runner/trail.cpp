@@ -121,10 +121,6 @@ std::vector<Post> Trail::take_rest() {
 void Trail::take_events() {
   for (const harness::AgentEvent& event : inbox_->take()) {
     const bool was_faulty = std::exchange(is_faulty_, event.kind == Kind::FAULT);
-    if (is_faulty_) {
-      if (!was_faulty) step("⚠", event.text);  // not each time that it tries again
-      continue;
-    }
     if (event.kind == Kind::TEXT) {
       passage_ = passage_ ? std::move(*passage_) + "\n" + event.text : event.text;
       continue;
@@ -134,6 +130,7 @@ void Trail::take_events() {
       continue;
     }
     const std::string passage = end_passage(Doubt::WAIT);
+    if (is_faulty_ && !was_faulty) step("⚠", event.text);  // not each time that it tries again
     if (event.kind == Kind::QUESTION) prefaces_[event.request_id] = first(passage, questions::PREFACE_MAX);
     if (event.kind == Kind::TOOL_USE) {
       const std::string file = courier_.clean(event.input.get("file_path").text());
