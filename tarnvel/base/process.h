@@ -91,8 +91,7 @@ std::string env(const std::string& name);
 /// Whether the variable says 1, true or yes, in any letter case.
 bool env_flag(const std::string& name);
 Environment environment();
-/// Sets the variable (nothing: removes it) for us and for children started from now on. Only while no other
-/// thread reads a variable or starts a child.
+/// Sets the variable (nothing: removes it) for us and for children started from now on.
 void set_env(const std::string& name, const std::optional<std::string>& value);
 
 /// The id of this process, and of the one that started it.

@@ -13,8 +13,7 @@
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/port/child.h"
 #include "tarnvel/base/port/descriptor.h"
-
-extern char** environ;
+#include "tarnvel/base/port/process.h"
 
 namespace tarnvel::port {
 
@@ -44,9 +43,9 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
 
 /// Starts the program with these three files and no others. `OsError` when it cannot be started.
 pid_t spawn(const Launch& launch, int input, int output, int errors) {
-  std::vector<std::string> variables;
-  if (launch.env) {
-    for (const auto& [name, value] : *launch.env) variables.push_back(name + "=" + value);
+  std::vector<std::string> environment;
+  for (const auto& [name, value] : launch.env ? *launch.env : variables()) {
+    environment.push_back(name + "=" + value);
   }
 
   // A session of its own is a process group of its own too, and has no terminal. What we ignore or block
@@ -75,9 +74,8 @@ pid_t spawn(const Launch& launch, int input, int output, int errors) {
   posix_spawnattr_setsigdefault(&attributes, &all);
 
   pid_t pid = -1;
-  const int failure =
-      posix_spawnp(&pid, launch.argv[0].c_str(), &files, &attributes, pointers(launch.argv).data(),
-                   launch.env ? pointers(variables).data() : environ);
+  const int failure = posix_spawnp(&pid, launch.argv[0].c_str(), &files, &attributes,
+                                   pointers(launch.argv).data(), pointers(environment).data());
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&files);
   if (failure != 0) {

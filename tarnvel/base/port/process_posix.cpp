@@ -16,6 +16,8 @@
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
+#include <mutex>
+#include <shared_mutex>
 #include <sstream>
 #include <string_view>
 
@@ -104,16 +106,25 @@ std::string of_user(char* passwd::*field) {
 
 std::atomic<void (*)()> interrupt_handler;
 
+/// Held by whoever reads a variable, and by whoever sets one alone. Never destroyed: threads may outlast the
+/// program's end.
+std::shared_mutex& variables_lock() {
+  static std::shared_mutex& lock = *new std::shared_mutex;
+  return lock;
+}
+
 }  // namespace
 
 std::vector<std::string> arguments(int argc, char** argv) { return {argv + (argc > 0 ? 1 : 0), argv + argc}; }
 
 std::optional<std::string> variable(const std::string& name) {
+  const std::shared_lock lock(variables_lock());
   const char* value = getenv(name.c_str());
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
 void set_variable(const std::string& name, const std::optional<std::string>& value) {
+  const std::unique_lock lock(variables_lock());
   if (value) {
     setenv(name.c_str(), value->c_str(), 1);
   } else {
@@ -122,6 +133,7 @@ void set_variable(const std::string& name, const std::optional<std::string>& val
 }
 
 std::map<std::string, std::string> variables() {
+  const std::shared_lock lock(variables_lock());
   std::map<std::string, std::string> out;
   for (char** entry = environ; *entry; ++entry) {
     const std::string_view text = *entry;
