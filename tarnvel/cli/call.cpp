@@ -4,6 +4,7 @@
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks.h"
 
 namespace tarnvel::cli {
@@ -34,14 +35,6 @@ fs::path project_hub(const std::string& pid) {
   return hubs::resolve_project(pid);
 }
 
-/// The folder of git's work tree around the working folder; nothing outside one.
-std::optional<fs::path> work_tree_here() {
-  for (fs::path folder = resolve(".");; folder = folder.parent_path()) {
-    if (tarnvel::exists(folder / ".git")) return folder;
-    if (!folder.has_relative_path()) return {};
-  }
-}
-
 }  // namespace
 
 std::optional<fs::path> Call::hub_if_any() const {
@@ -57,7 +50,7 @@ fs::path Call::hub() const {
 
 fs::path Call::hub_to_change() const {
   const fs::path chosen = hub();
-  const std::optional<fs::path> here = choice_.project ? work_tree_here() : std::nullopt;
+  const std::optional<fs::path> here = choice_.project ? repository::nearest_top(".") : std::nullopt;
   if (here && !is_inside(chosen, *here)) std::cerr << "· in the hub " << path_text(chosen) << "\n";
   return chosen;
 }

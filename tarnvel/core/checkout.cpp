@@ -7,6 +7,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::checkout {
 namespace {
@@ -62,12 +63,12 @@ bool tells_of_new(std::string_view entry) {
 
 fs::path git_folder(const fs::path& folder) {
   // In a linked work tree and in a submodule it is only a file.
-  if (is_dir(folder / ".git")) return folder / ".git";
+  if (repository::is_top(folder) && is_dir(folder / ".git")) return folder / ".git";
   return one_answer(folder, {"rev-parse", "--absolute-git-dir"});
 }
 
 fs::path common_git_folder(const fs::path& folder) {
-  if (is_dir(folder / ".git")) return folder / ".git";
+  if (repository::is_top(folder) && is_dir(folder / ".git")) return folder / ".git";
   const std::string common = one_answer(folder, {"rev-parse", "--git-common-dir"});
   return common.empty() ? fs::path() : folder / common;
 }

@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::git_facts {
 namespace {
@@ -94,13 +95,8 @@ std::string origin_of(const fs::path& repo) { return one_answer({"remote", "get-
 
 std::string toplevel_of(const fs::path& path) {
   static Answers<std::string> tops;
-  fs::path folder = resolve(is_dir(path) ? path : path.parent_path());
   // Asked for every folder of a repository, git would take seconds.
-  for (fs::path above = folder; above.has_relative_path(); above = above.parent_path()) {
-    if (!tarnvel::exists(above / ".git")) continue;
-    folder = above;
-    break;
-  }
+  const fs::path folder = repository::top_folder(resolve(is_dir(path) ? path : path.parent_path()));
   return tops.get(path_text(folder), [&] { return one_answer({"rev-parse", "--show-toplevel"}, folder); });
 }
 

@@ -13,6 +13,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::hubs {
 namespace {
@@ -117,12 +118,7 @@ std::optional<Checkout> checkout_around(fs::path folder) {
 }
 
 /// Whether the folder may lie in a linked work tree, where `.git` is a file. Far quicker than to ask git.
-bool is_linked(const fs::path& folder) {
-  const std::vector<fs::path> chain = upwards(folder);
-  const auto top =
-      std::ranges::find_if(chain, [](const fs::path& above) { return tarnvel::exists(above / ".git"); });
-  return top != chain.end() && is_file(*top / ".git");
-}
+bool is_linked(const fs::path& folder) { return is_file(repository::top_folder(folder) / ".git"); }
 
 /// The folder's place in the main work tree.
 fs::path main_place(const fs::path& folder) {

@@ -3,6 +3,7 @@
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::identity {
 
@@ -90,7 +91,7 @@ std::optional<std::pair<std::string, std::string>> author(const fs::path& hub) {
 }
 
 std::string git_danger(const fs::path& folder) {
-  for (fs::path above = resolve(folder); !tarnvel::exists(above / ".git"); above = above.parent_path()) {
+  for (fs::path above = resolve(folder); !repository::is_top(above); above = above.parent_path()) {
     const bool has_history = is_dir(above / "objects") && is_dir(above / "refs");
     if (tarnvel::exists(above / "HEAD") && (has_history || tarnvel::exists(above / "commondir"))) {
       return path_text(above) +

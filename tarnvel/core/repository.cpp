@@ -8,12 +8,25 @@
 
 namespace tarnvel::repository {
 
-fs::path top_folder(const fs::path& hub) {
-  for (fs::path folder = resolve(hub);; folder = folder.parent_path()) {
-    if (tarnvel::exists(folder / ".git")) return folder;
-    if (folder == folder.parent_path()) return hub;
-  }
+bool is_top(const fs::path& folder) {
+  const fs::path git = folder / ".git";
+  std::error_code unreadable;
+  return tarnvel::exists(git) && !(is_dir(git) && fs::is_empty(git, unreadable));
 }
+
+std::optional<fs::path> nearest_top(const fs::path& start, int most) {
+  std::optional<fs::path> empty;
+  fs::path folder = resolve(start);
+  for (int i = 0; i < most; ++i) {
+    if (is_top(folder)) return folder;
+    if (!empty && tarnvel::exists(folder / ".git")) empty = folder;
+    if (folder == folder.parent_path()) break;
+    folder = folder.parent_path();
+  }
+  return empty;
+}
+
+fs::path top_folder(const fs::path& hub) { return nearest_top(hub).value_or(hub); }
 
 bool stays_inside(const fs::path& hub, const fs::path& path) {
   const fs::path top = top_folder(hub);

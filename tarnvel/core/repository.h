@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+#include <optional>
 #include <string_view>
 
 #include "tarnvel/base/paths.h"
@@ -11,7 +13,13 @@
 /// are the exception: a linked section folder is followed. Any thread.
 namespace tarnvel::repository {
 
-/// The top folder of the repository around the hub, absolute; the hub as given without one.
+/// Whether a work tree of git begins in the folder. An empty `.git`, which an agent's sandbox puts there
+/// while a command runs, is none to git either.
+bool is_top(const fs::path& folder);
+/// The nearest such folder from `start` upwards, absolute; `most` folders are looked at. One whose `.git` is
+/// empty counts where there is no other.
+std::optional<fs::path> nearest_top(const fs::path& start, int most = std::numeric_limits<int>::max());
+/// The same; the hub as given without one.
 fs::path top_folder(const fs::path& hub);
 
 /// Whether the path, links followed, keeps to that rule. It need not exist.

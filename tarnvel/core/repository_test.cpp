@@ -24,5 +24,12 @@ TEST(Repository, a_link_may_lead_anywhere_in_it_but_into_gits_own_folder) {
   EXPECT_FALSE(stays_inside(hub, hub / "out/new.md"));
 }
 
+TEST(Repository, an_agents_sandbox_makes_none) {
+  const testing::Folder around;
+  const fs::path repo = around.write("repo/.git/HEAD", "").parent_path().parent_path(), hub = repo / "hub";
+  fs::create_directories(hub / ".git");
+  EXPECT_EQ(top_folder(hub), resolve(repo));
+}
+
 }  // namespace
 }  // namespace tarnvel::repository

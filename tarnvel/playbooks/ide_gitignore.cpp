@@ -62,7 +62,7 @@ void _ensure_workspace_ignored(const fs::path& hub, std::string_view line) {
 }
 
 void ensure_kb_index_ignored(const fs::path& hub) {
-  if (!tarnvel::exists(hub / ".git")) return;
+  if (!repository::is_top(hub)) return;
   const auto tracked = tracked_files(hub, KB_INDEX_IGNORE);
   const auto answer = ask_git(hub, {"rev-parse", "--git-path", "info/exclude"});
   if (!tracked || !answer) return;

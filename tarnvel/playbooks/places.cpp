@@ -3,6 +3,7 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
@@ -16,13 +17,7 @@ std::int64_t version_of(std::string_view digits) { return parse_int(digits).valu
 }  // namespace
 
 std::optional<fs::path> find_repo_root(const fs::path& start) {
-  fs::path folder = resolve(start);
-  for (int i = 0; i < FOLDERS_TO_SEARCH; ++i) {
-    if (tarnvel::exists(folder / ".git")) return folder;
-    if (folder == folder.parent_path()) break;
-    folder = folder.parent_path();
-  }
-  return std::nullopt;
+  return repository::nearest_top(start, FOLDERS_TO_SEARCH);
 }
 
 fs::path base_folder(const fs::path& hub) { return find_repo_root(hub).value_or(hub); }

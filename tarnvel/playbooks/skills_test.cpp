@@ -25,6 +25,11 @@ TEST(Places, are_at_the_top_of_the_repository) {
   EXPECT_EQ(agents_root(repo), repo / ".agents/skills");
   EXPECT_EQ(agents_md_path(far), far / "AGENTS.md");
   EXPECT_EQ(find_repo_root("/"), std::nullopt);
+
+  // An agent's sandbox puts empty ones there while a command runs.
+  fs::create_directory(near / ".git");
+  EXPECT_EQ(skills_root(near), repo / ".claude/skills");
+  EXPECT_EQ(agents_md_path(far), near / "AGENTS.md");
 }
 
 TEST(Markers, tell_project_version_and_shape) {

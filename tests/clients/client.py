@@ -27,10 +27,7 @@ class ClientTest(BoardTest):
 
     def setUp(self):
         super().setUp()
-        # The sandbox leaves a remote on this machine writable only there.
-        origin = tempfile.TemporaryDirectory(dir="/tmp", prefix="tarnvel-origin-")
-        self.addCleanup(origin.cleanup)
-        self.origin = origin.name
+        self.origin = self.folder / "origin.git"
         self.call("git", "init", "--quiet", "--bare", self.origin)
         self.call("git", "remote", "add", "origin", self.origin)
         self.call("git", "push", "--quiet", "--set-upstream", "origin", "HEAD")

@@ -17,7 +17,7 @@ class Codex(ClientTest):
         settings = self.folder / ".codex/config.toml"
         settings.parent.mkdir()
         variables = super().environment()
-        settings.write_text(CodexAnswers.SETTINGS.format(url=self.model.url))
+        settings.write_text(CodexAnswers.SETTINGS.format(url=self.model.url, origin=self.folder / "origin.git"))
         return {**variables, "TARNVEL_CODEXCLI": str(installed("@openai/codex-*/vendor/*/bin/codex"))}
 
     @unittest.skipUnless(HAS_SANDBOX, "its sandbox cannot be made here")

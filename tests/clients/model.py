@@ -90,6 +90,8 @@ model = "gpt-6.2-sol"
 model_provider = "played"
 check_for_update_on_startup = false
 analytics = {{ enabled = false }}
+# The remote lies on this machine. Of a writable /tmp its sandbox makes a repository for everybody.
+sandbox_workspace_write = {{ writable_roots = ["{origin}"], exclude_slash_tmp = true }}
 model_providers.played = {{ name = "played", base_url = "{url}/v1", wire_api = "responses", request_max_retries = 0 }}
 """
 

@@ -10,6 +10,7 @@
 #include "tarnvel/core/git_facts.h"
 #include "tarnvel/core/ides.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::ides {
 
@@ -35,7 +36,7 @@ std::vector<fs::path> candidates() {
 }
 
 bool is_hub_clone(const fs::path& folder) {
-  return is_file(folder / "tarnvel.yml") && is_dir(folder / ".git");
+  return is_file(folder / "tarnvel.yml") && repository::is_top(folder) && is_dir(folder / ".git");
 }
 
 /// Every clone once, however it is spelled.

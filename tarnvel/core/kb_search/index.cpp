@@ -195,7 +195,7 @@ Stored build(const fs::path& hub, const std::vector<knowledge::KnowledgeFile>& f
 /// lists such a page need not be the one who can read it.
 std::string storable(const fs::path& hub, const KbIndex& index) {
   const fs::path top = repository::top_folder(hub);
-  if (!tarnvel::exists(top / ".git")) return write_index(index);
+  if (!repository::is_top(top)) return write_index(index);
   std::vector<char> is_foreign(index.files.size());
   parallel_for(is_foreign.size(),
                [&](std::size_t i) { is_foreign[i] = !below(resolve(hub / index.files[i].first), top); });
