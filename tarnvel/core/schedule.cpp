@@ -81,7 +81,8 @@ Stats stats_of(const std::vector<const cards::CardRecord*>& cards) {
   const auto is_release_text = [](const cards::CardRecord* card) {
     return contains(RELEASE_TEXTS, card->type);
   };
-  const bool has_work = !std::ranges::all_of(cards, is_release_text);
+  const bool has_work = std::ranges::any_of(
+      cards, [&](const cards::CardRecord* card) { return !card->node && !is_release_text(card); });
   Stats stats;
   for (const cards::CardRecord* card : cards) {
     if (card->node || (has_work && is_release_text(card))) continue;

@@ -74,7 +74,7 @@ TEST(Schedule, stats_leave_out_nodes_and_the_hours_of_unscheduled_cards) {
             R"({"total": 3, "done": 1, "todo": 1, "inprog": 1, "totest": 0, "revise": 0, "est_total": 9.0, )"
             R"("est_left": 3.0, "unestimated": 1, "pct": 33, "wpct": 66})");
   EXPECT_EQ(stats_of({&unscheduled, &done}).wpct, 100);
-  EXPECT_EQ(stats_of({&note}).total, 1) << "the section that holds nothing else";
+  EXPECT_EQ(stats_of({&node, &note}).total, 1) << "the section that holds no other work";
   EXPECT_EQ(stats_of({&unscheduled}).wpct, 0);
   EXPECT_EQ(stats_of({}).wpct, 0);
 }

@@ -143,7 +143,7 @@ class Handler {
 
   void send_log() {
     app_.windows().window_seen(request_.header("X-Tarnvel-Window"));
-    const std::int64_t asked = to_int(trimmed_text(first_value(query_, "n"), "200"));
+    const std::int64_t asked = to_int(trimmed_text(first_value(query_, "n"), std::to_string(LOG_LINES)));
     const std::size_t count =
         asked > 0 ? static_cast<std::size_t>(asked) : std::numeric_limits<std::size_t>::max();
     _json(200, Map{{"lines", log_tail(count)}, {"supervisor", app_.notes(count)}});

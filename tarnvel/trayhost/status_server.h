@@ -28,7 +28,9 @@ class StatusServer {
 /// Answers one request. What it throws ends that request without a reply.
 void serve_status(App& app, HttpExchange& request);
 
+/// How much of a log is shown unless somebody asks for more or less.
+inline constexpr std::size_t LOG_LINES = 200;
 /// The last lines of the runners' logs, the newest last.
-std::vector<std::string> log_tail(std::size_t count);
+std::vector<std::string> log_tail(std::size_t count = LOG_LINES);
 
 }  // namespace tarnvel::trayhost
