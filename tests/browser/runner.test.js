@@ -160,6 +160,18 @@ test('a person connects the computer, pauses it, mends it and quits', async (t) 
     assert.deepEqual(await barriers(page), []);
   });
 
+  await t.test('where no window can be opened, the page goes on', async () => {
+    await page.clock.install();
+    await page.waitForResponse('**/api/log?*');
+    await page.route('**/api/window', async (route) => {
+      await page.clock.runFor(10_000);
+      await route.continue();
+    });
+    await press('Open in a window of its own');
+    await sees('No window could be opened.');
+    await page.waitForResponse('**/api/state');
+  });
+
   await t.test('removing and quitting ask first', async () => {
     await turnTo('Status');
     await press('Remove');

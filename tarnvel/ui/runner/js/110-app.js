@@ -108,7 +108,7 @@ async function moveToOwnWindow() {
   ended = true;
   await fetch('/api/bye', { method: 'POST', body: WINDOW_ID });
   const { how = 'none' } = await send('window').catch(() => ({}));
-  if (how !== 'none') {
+  if (!['none', 'already open'].includes(how)) {
     return end({
       tone: '',
       picture: 'outside',

@@ -43,8 +43,9 @@ function page() {
 addEventListener('pagehide', sayGoodbye);
 
 async function follow() {
-  while (!ended) {
-    await pollState();
+  for (;;) {
+    // A page that was to move to its own window may have to stay.
+    if (!ended) await pollState();
     await new Promise((resolve) => setTimeout(resolve, STATE_MS));
   }
 }
