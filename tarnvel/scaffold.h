@@ -52,8 +52,8 @@ std::string _yaml_qstr(const Value& value);
 /// A path as the hub's configuration names it: relative to the hub, so that it is right on every clone. As it
 /// came without a hub, and on another drive.
 std::string _hub_yaml_path(const std::optional<fs::path>& hub, const std::string& raw);
-/// The text of `tarnvel.yml`. Entries without a path, name or address are left out. `LookupError` without
-/// `id` or `name`.
+/// The text of `tarnvel.yml`. Sources, environments and addresses that are empty are left out. `LookupError`
+/// without `id` or `name`, and for a repository without a path, a section or a member without a name.
 std::string render_config_yaml(const WizardAnswers& answers, const std::optional<fs::path>& hub = {});
 
 struct RepoRow {

@@ -170,6 +170,17 @@ TEST_F(IdeFiles, a_solution_does_not_list_itself) {
   EXPECT_EQ(base.read("hub/shop.sln"), solution);
 }
 
+TEST_F(IdeFiles, a_solution_of_the_code_in_the_same_folder_stays) {
+  base.write("hub/shop.sln", "the team's own");
+  testing::make_repository(base / "hub");
+  for (const bool changed : {true, false}) {
+    const WorkspaceOutcome outcome = write_sln_file(cfg);
+    EXPECT_EQ(outcome.path.filename(), "shop-hub.sln");
+    EXPECT_EQ(outcome.changed, changed);
+  }
+  EXPECT_EQ(base.read("hub/shop.sln"), "the team's own");
+}
+
 TEST(RenderSln, QuotesOnlyWhatTheFormatQuotes) {
   const Folder hub;
   EXPECT_THAT(render_sln(hub.path(), {{"The \"Big\" Shop", hub.path().string()}}).text,

@@ -3,7 +3,9 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/identity.h"
 #include "tarnvel/playbooks/ide_files.h"
+#include "tarnvel/playbooks/shared.h"
 
 namespace tarnvel::playbooks {
 
@@ -119,6 +121,16 @@ class Renderer {
   ProjectFiles wrappers_;
 };
 
+/// Where the hub and its code share a folder, the code's own solution may have the hub's name, and stays.
+std::string solution_name(const fs::path& hub, const std::string& project) {
+  const std::string name = project + ".sln";
+  const bool is_committed =
+      identity::git_output({"ls-files", "--error-unmatch", "--", name}, hub, GIT_TIMEOUT).has_value();
+  const bool is_the_codes = is_committed && is_file(hub / name) &&
+                            read_text(hub / name, {.lossy = true}).find(SLN_WRAPPER_DIR) == std::string::npos;
+  return is_the_codes ? project + "-hub.sln" : name;
+}
+
 }  // namespace
 
 std::string render_folder_project(const fs::path& root, const std::vector<std::string>& extra_skip) {
@@ -152,7 +164,7 @@ Solution render_sln(const fs::path& hub, const std::vector<WorkspaceFolder>& fol
 WorkspaceOutcome write_sln_file(const Config& cfg, const CodeRepos& repos) {
   WorkspaceOutcome outcome = workspace_file(cfg, repos);
   const fs::path hub = outcome.path.parent_path();
-  const std::string name = safe_name(cfg.project_id) + ".sln";
+  const std::string name = solution_name(hub, safe_name(cfg.project_id));
   outcome.path = hub / name;
   for (const std::string& line : {name, std::string(SLN_WRAPPER_DIR) + "/", std::string(".vs/")}) {
     _ensure_workspace_ignored(hub, line);

@@ -9,6 +9,11 @@ namespace tarnvel::scaffold {
 
 namespace {
 
+/// `LookupError` for an answer that is needed.
+void require(std::string_view key, std::string_view answer) {
+  if (answer.empty()) throw LookupError("a hub needs the answer " + std::string(key), std::string(key));
+}
+
 /// `<lead><value>` and a line end; nothing without a value.
 std::string optional_line(std::string_view lead, const std::string& value) {
   return value.empty() ? "" : std::string(lead) + _yaml_str(value) + "\n";
@@ -49,6 +54,7 @@ std::string code_repos_block(const std::vector<config::CodeRepo>& repos, const s
   # value stays correct on every clone (an absolute path is machine-local).
 )";
   for (const config::CodeRepo& repo : repos) {
+    require("path", repo.path);
     const std::string folder = fs::path(path_text(repo.path)).filename().string();
     block += "    - { id: " + _yaml_str(repo.id.empty() ? lower(folder) : repo.id) +
              ", path: " + _yaml_str(_hub_yaml_path(hub, repo.path)) + " }\n";
@@ -102,6 +108,7 @@ std::string sections_block(const std::vector<config::Section>& sections) {
   if (sections.empty()) return "  []   # defined after agent discovery (L1)\n";
   std::string block;
   for (const config::Section& section : sections) {
+    require("name", section.name);
     block += "  - " + replace_all(section_entry(section), "\n", "\n    ") + "\n";
   }
   return block;
@@ -115,6 +122,7 @@ std::string team_block(const std::vector<hub_answers::TeamMember>& team) {
   double hours = 0;
   std::string members;
   for (const auto& [name, daily] : team) {
+    require("name", name);
     hours += daily;
     members += "    - { name: " + _yaml_str(name) + ", hours_per_day: " + daily.text + " }\n";
   }
@@ -135,11 +143,6 @@ constexpr std::string_view OWN_LIFECYCLE = R"(lifecycle:
     inprog: ["in progress", in-progress, doing, wip]
   default_progress: { todo: 0, inprog: 50, totest: 90, revise: 60, done: 100 }
 )";
-
-/// `LookupError` for an answer that every hub needs.
-void require(std::string_view key, std::string_view answer) {
-  if (answer.empty()) throw LookupError("a hub needs the answer " + std::string(key), std::string(key));
-}
 
 }  // namespace
 

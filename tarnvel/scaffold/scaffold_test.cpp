@@ -190,6 +190,8 @@ TEST(RenderConfigYaml, LeavesOutWhatSaysNothing) {
     lacking.*needed = "";
     EXPECT_THROW(create_hub(base.path(), lacking), LookupError);
   }
+  a.repos = {{"api", ""}};  // not the folder that we were started in
+  EXPECT_THROW(render_config_yaml(a, base.path()), LookupError);
   EXPECT_TRUE(fs::is_empty(base.path()));
 }
 

@@ -18,7 +18,9 @@ bool Throttle::due(const Value& raw, double now) {
 std::optional<std::string> LiveStatus::on_event(const AgentEvent& event, double now) {
   const std::lock_guard lock(mutex_);
   if (event.kind == Kind::PARTIAL) return event.parent.empty() ? on_piece(event, now) : on_sub_agent(now);
-  if (event.kind != Kind::SESSION && event.kind != Kind::PERMISSION) on_step(event, now);
+  const bool is_step =
+      event.kind != Kind::SESSION && event.kind != Kind::PERMISSION && event.kind != Kind::WAITING;
+  if (is_step) on_step(event, now);
   return {};
 }
 

@@ -149,6 +149,7 @@ TEST_F(Follower, a_sub_agent_is_told_sparsely) {
   std::vector<double> told;
   for (const double now : {0, 3, 5, 12, 20, 21, 36, 40, 41}) {
     if (now == 3) step(now, Kind::SESSION);
+    if (now == 5) step(now, Kind::WAITING);
     if (now == 36) step(now, Kind::TEXT);
     if (sub_agent(now)) told.push_back(now);
   }
