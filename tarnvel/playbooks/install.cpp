@@ -61,20 +61,24 @@ std::vector<fs::path> install_skills(const Config& cfg, std::string_view shape) 
 
 void refresh_skills(const Config& before, const Config& now) {
   require_harmless_id(now.project_id);
-  const auto renew = [&](const fs::path& file, const auto& text_of) {
+  const auto renew = [&](const fs::path& file, const Config& then, const auto& text_of) {
     const auto text = generated_text(file);
-    if (text && fold_newlines(*text) == text_of(before) && repository::may_change(now.root, file)) {
+    if (text && fold_newlines(*text) == text_of(then) && repository::may_change(now.root, file)) {
       write_if_changed(file, text_of(now));
     }
   };
   for (const fs::path& root : {skills_root(now.root), agents_root(now.root)}) {
     for (const std::string& name : expected_skill_names(now.project_id)) {
       for (const auto skill : {stub_skill, agents_skill}) {
-        renew(root / name / SKILL_FILE, [&](const Config& cfg) { return skill(cfg, name); });
+        renew(root / name / SKILL_FILE, before, [&](const Config& cfg) { return skill(cfg, name); });
       }
     }
   }
-  renew(agents_md_path(now.root), render_agents_md);
+  // Sections that have been added since are not in it.
+  for (Config then = before;; then.sections.pop_back()) {
+    renew(agents_md_path(now.root), then, render_agents_md);
+    if (then.sections.empty()) break;
+  }
 }
 
 std::string describe_install(const std::vector<fs::path>& written, const fs::path& hub) {

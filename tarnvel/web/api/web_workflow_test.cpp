@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/core/section_list.h"
 #include "tarnvel/scaffold.h"
 #include "tests/support/board_hub.h"
 #include "tests/support/handlers.h"
@@ -71,6 +72,11 @@ TEST(WorkflowHandler, tells_agents_and_readers_of_new_statuses) {
     EXPECT_THAT(hub.read(file), AllOf(HasSubstr("Proofing"), Not(HasSubstr("To Test")))) << file;
   }
   EXPECT_FALSE(fs::exists(hub.path() / unwanted));
+
+  scaffold::ensure_sections(hub.path(), {{"desk", "Desk", {}}, {"members", "Members", {}}});
+  call_review("Checking");
+  EXPECT_THAT(hub.read(agents), AllOf(HasSubstr("**Checking**"), HasSubstr("Sections: desk · members.")));
+  call_review("Proofing");
 
   // What people have added stays, and so does a frozen skill.
   const std::string frozen = "<!-- tarnvel:generated project=shop v10 shape=full -->\nEnds at Proofing.\n";
