@@ -331,7 +331,7 @@ journey(
   },
 );
 
-journey('what she types while a dialog is being saved can be taken back', {}, async (board, page) => {
+journey('no word vanishes while something is being saved', {}, async (board, page) => {
   const letGo = await board.holdBack('**/hierarchy');
   await board.press('New story');
   await board.dialog.getByLabel('Title').fill('Pay online');
@@ -356,6 +356,30 @@ journey('what she types while a dialog is being saved can be taken back', {}, as
   });
   await board.press('New story');
   assert.equal(await request.inputValue(), BEGINNING + REST);
+  await board.confirm('Cancel');
+
+  // A single line takes nothing more: what stands in it when it closes is what was saved.
+  await board.goTo('view=settings');
+  const saveLine = await board.holdBack('**/section');
+  await board.press('New section');
+  const name = board.dialog.getByLabel('Name');
+  await name.fill('Garden');
+  await name.press('Enter');
+  await page.keyboard.type(REST);
+  assert.equal(await name.inputValue(), 'Garden');
+  saveLine();
+  await name.waitFor({ state: 'detached' });
+  await board.sees('Garden', page.locator('main'));
+
+  // The next of several labels can be typed at once.
+  await board.goTo('view=settings&tab=labels');
+  const saveLabel = await board.holdBack('**/labels');
+  const label = page.getByLabel('New label');
+  await label.fill('shop');
+  await label.press('Enter');
+  await page.keyboard.type('garden');
+  saveLabel();
+  await until('the second label to stand alone', async () => (await label.inputValue()) === 'garden');
 });
 
 journey(

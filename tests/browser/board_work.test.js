@@ -33,6 +33,11 @@ journey(
     await board.confirm('Upload');
     await page.getByRole('link', { name: 'prices.md' }).waitFor();
     await upload('new');
+    await board.dialog.getByLabel('What it is').fill('Prices of this year');
+    await page.keyboard.press('Escape');
+    await board.dialog.waitFor({ state: 'detached' });
+    await upload('new');
+    assert.equal(await board.dialog.getByLabel('What it is').inputValue(), 'Prices of this year');
     await board.press('Upload');
     await board.sees('There is a file prices.md already.');
     assert.equal(board.read('cards/_files/prices.md'), 'old');

@@ -382,14 +382,20 @@ TEST_F(Releases, WorkThatIsAcceptedAgainBelongsToTheNextRelease) {
   EXPECT_THAT(saved("v4").include, IsEmpty());
 }
 
-TEST_F(Releases, AStoryHasTheNameThatItsNodeHasNow) {
+TEST_F(Releases, AStoryAndAStatusHaveTheNamesOfToday) {
+  hub.write("tarnvel.yml", hub.read("tarnvel.yml") +
+                               "lifecycle:\n  statuses:\n    - { name: To Do, stage: backlog }\n"
+                               "    - { name: Revise, stage: rework }\n"
+                               "    - { name: Accepted, stage: closed, aliases: [Done] }\n");
   hub.write_card("web/pay/st-1.md", "key: ST-1, type: story, task: Paying");
   hub.write_card("web/pay/s-8.md",
                  "key: S-8, story: Wallet, task: Pay, status: Done, finishedOn: 2025-03-04, parent: ST-1");
   const Release release = saved("v1", {.keys = {"S-8"}});
-  EXPECT_EQ(Value(scope_json(cfg(), release)).get("rows").list()[0].get("story"), "Paying");
+  const Value row = Value(scope_json(cfg(), release)).get("rows").list()[0];
+  EXPECT_EQ(row.get("story"), "Paying");
+  EXPECT_EQ(row.get("status"), "Accepted");
   EXPECT_THAT(read_text(draft(cfg(), release, "ana")),
-              ::testing::AllOf(HasSubstr("| S-8 | Done | Paying |"), HasSubstr("Story: Paying\n"),
+              ::testing::AllOf(HasSubstr("| S-8 | Accepted | Paying |"), HasSubstr("Story: Paying\n"),
                                Not(HasSubstr("Wallet"))));
 }
 

@@ -44,6 +44,8 @@ HubCards::HubCards(const Config& cfg) {
   for (cards::SectionCards& section : cards::collect(cfg)) {
     hierarchy::name_stories(cfg, section);
     for (CardRecord& card : section.cards) {
+      // Its file keeps the name from before the status was renamed.
+      if (!card.status.empty()) card.status = cfg.status_name(card.status, card.type);
       std::string key = upper(card.key);
       if (contains(OUTPUTS, card.type)) {
         drafts_.try_emplace(std::move(key), std::move(card));

@@ -80,13 +80,18 @@ function openDialog(dialog) {
   }, form);
 }
 
-/** Asks for one line of text. */
+/** Asks for one line of text, which takes nothing more while it is being saved. */
 function askFor({ label, value = '', work, field: options, ...dialog }) {
   openDialog({
     ...dialog,
     values: { text: value },
     fields: (form) =>
-      field(form, 'text', label, { required: true, onfocus: ({ target }) => target.select(), ...options }),
+      field(form, 'text', label, {
+        required: true,
+        readonly: form.busy,
+        onfocus: ({ target }) => target.select(),
+        ...options,
+      }),
     work: ({ text }) => blaming('text', work(text)),
   });
 }

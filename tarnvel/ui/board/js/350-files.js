@@ -83,9 +83,11 @@ const UPLOAD_LANES = [
 
 function uploadDialog(files, { dir = '', uploaded }) {
   const exists = (form) => form.refusal?.status === 409;
+  const picked = [...files];
   let asked = null;
   openDialog({
     title: `Upload ${files.length === 1 ? files[0].name : counted(files.length, 'file')}`,
+    draft: `upload ${files.map(({ name }) => name)}`,
     values: { lane: '', dir, note: '', kind: '' },
     fields: (form) => [
       field(form, 'lane', 'What is it for?', { options: UPLOAD_LANES }),
@@ -98,6 +100,8 @@ function uploadDialog(files, { dir = '', uploaded }) {
     ],
     submit: (form) => (exists(form) ? 'Replace it' : 'Upload'),
     async work(values) {
+      // Words that were typed during an upload can be taken back, and sent with the same files.
+      if (!files.length) files.push(...picked);
       const count = files.length;
       // What is stored leaves the list, so that a second try goes on where the first was refused.
       for (; files.length; files.shift()) {

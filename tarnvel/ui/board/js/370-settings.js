@@ -167,7 +167,8 @@ function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unl
     Object.entries(usage).reduce((sum, [spelled, count]) => sum + (sameName(spelled, name) ? count : 0), 0);
   const add = async ({ name }) => {
     await post(path, { action: 'add', name });
-    form.values.name = '';
+    // The person may have typed on.
+    form.values.name = form.values.name.replace(name, '');
   };
   const rename = (name) =>
     askFor({
