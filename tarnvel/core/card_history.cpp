@@ -30,8 +30,13 @@ std::string_view log_of(std::string_view text) {
 /// The list items of the log, the newest first; lines that go on belong to theirs.
 std::vector<std::string_view> items_of(std::string_view log) {
   std::vector<std::string_view> items;
-  const auto next_item = [&](std::size_t from) {
-    return std::min({find_line(log, "- ", from), find_line(log, "* ", from), log.size()});
+  const auto begins_item = [&](std::size_t pos) {
+    const std::string_view mark = log.substr(pos, 2);
+    return (mark == "- " || mark == "* ") && (pos == 0 || log[pos - 1] == '\n');
+  };
+  const auto next_item = [&](std::size_t pos) {
+    while (pos < log.size() && !begins_item(pos)) pos = std::min(log.find('\n', pos), log.size() - 1) + 1;
+    return pos;
   };
   for (std::size_t start = next_item(0); start < log.size();) {
     const std::size_t end = next_item(start + 1);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <unordered_set>
 
 #include "tarnvel/base/errors.h"
@@ -29,8 +30,8 @@ bool is_mark(std::string_view line, char sign) {
   return end == LENGTH && (line.size() == LENGTH || line[LENGTH] == ' ' || line[LENGTH] == '\r');
 }
 
-std::size_t next_mark(const Lines& lines, char sign, std::size_t from) {
-  while (from < lines.size() && !is_mark(lines[from], sign)) ++from;
+std::size_t next_mark(const Lines& lines, char sign, std::size_t from, std::size_t to) {
+  while (from < to && !is_mark(lines[from], sign)) ++from;
   return from;
 }
 
@@ -44,13 +45,16 @@ std::string_view fence_of(std::string_view line) {
   return line.size() >= LEAST_LENGTH ? line : std::string_view();
 }
 
-/// The line that ends the fenced block which begins at `start`; nothing when none begins or ends.
-std::optional<std::size_t> fence_end(const Lines& lines, std::size_t start) {
+/// The line that ends the fenced block which begins at `start`; nothing when none begins or ends. `endless`
+/// keeps the fences that no further line ends.
+std::optional<std::size_t> fence_end(const Lines& lines, std::size_t start,
+                                     std::set<std::string_view>& endless) {
   const std::string_view fence = fence_of(lines[start]);
-  if (fence.empty()) return {};
+  if (fence.empty() || endless.contains(fence)) return {};
   for (std::size_t i = start + 1; i < lines.size(); ++i) {
     if (fence_of(lines[i]).starts_with(fence) && trim(lines[i]) == fence_of(lines[i])) return i;
   }
+  endless.insert(fence);
   return {};
 }
 
@@ -63,13 +67,16 @@ struct Conflict {
 std::vector<Conflict> conflicts(const Lines& lines) {
   std::vector<Conflict> found;
   std::size_t quoted_up_to = 0;  // behind the last line of the fenced block that we are in
+  std::set<std::string_view> endless;
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    if (const auto end = i < quoted_up_to ? std::nullopt : fence_end(lines, i)) quoted_up_to = *end + 1;
+    const auto block_end = i < quoted_up_to ? std::nullopt : fence_end(lines, i, endless);
+    if (block_end) quoted_up_to = *block_end + 1;
     if (!is_mark(lines[i], '<')) continue;
-    const std::size_t middle = next_mark(lines, '=', i), end = next_mark(lines, '>', middle);
+    const std::size_t middle = next_mark(lines, '=', i, lines.size());
+    const std::size_t end = next_mark(lines, '>', middle, lines.size());
     if (end == lines.size()) break;
     if (end >= quoted_up_to) {
-      found.push_back({i, std::min(next_mark(lines, '|', i), middle), middle, end});
+      found.push_back({i, next_mark(lines, '|', i, middle), middle, end});
       quoted_up_to = 0;
     }
     i = end;

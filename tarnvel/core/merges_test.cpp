@@ -37,6 +37,15 @@ TEST(Marks, are_told_from_markdown_and_from_quoted_ones) {
   }
 }
 
+/// Looking at all of the text for each of its lines would take longer than a test may.
+TEST(Marks, are_found_soon_in_long_texts) {
+  std::string fences, marks;
+  for (int i = 0; i < 200'000; ++i) fences += "```a\n";
+  for (int i = 0; i < 60'000; ++i) marks += CONFLICT;
+  EXPECT_THAT(unchosen(fences + std::string(CONFLICT)), EndsWith("lines 200001 to 200005"));
+  EXPECT_THAT(unchosen(marks), EndsWith(" 299996 to 300000"));
+}
+
 TEST(Marks, are_found_in_all_that_people_write_in_a_hub) {
   const testing::Folder hub;
   for (const char* name : {"tarnvel.yml", "cards/_inbox.md", "cards/a/_progress.md", "docs/x/api.md",

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/packs.h"
 
 namespace tarnvel::cards {
 namespace {
@@ -160,15 +161,23 @@ const Announcement* first_of(const LogLine& line, const std::vector<std::string>
 /// Whether the line tells of a move to a status of the stage. What the system wrote, "→ **To Test** by" or
 /// "status=To Test", holds the name of that day, which is an alias since the status was renamed.
 bool leads_to(const LogLine& line, const std::vector<std::string>& names,
-              const std::vector<std::string>& names_ever) {
+              const std::vector<std::string>& earlier_names) {
   return std::ranges::any_of(line.announcements, [&](const Announcement& place) {
     const char before = line.text[place.name - 1];
-    return is_named(line, place, before == '*' || before == '=' ? names_ever : names);
+    return is_named(line, place, names) ||
+           ((before == '*' || before == '=') && is_named(line, place, earlier_names));
   });
 }
 
 void add_name(std::vector<std::string>& names, std::string_view name) {
   if (!trim(name).empty()) names.push_back(casefold(name));
+}
+
+/// Whether the hub has renamed a status that was called so. Its pack's aliases were never names.
+bool was_name(const Config& cfg, const std::string& alias) {
+  const auto has_it = [&](const config::StatusEntry& status) { return contains(status.aliases, alias); };
+  return std::ranges::any_of(cfg.statuses, has_it) &&
+         !(cfg.pack && std::ranges::any_of(cfg.pack->statuses, has_it));
 }
 
 }  // namespace
@@ -178,12 +187,14 @@ StatusNames::StatusNames(const Config& cfg) {
     const std::string_view stage = config::BUCKETS[i];
     for (const config::StatusEntry& entry : cfg.stage_statuses(stage)) {
       add_name(by_stage[i], entry.name);
-      for (const std::string& alias : entry.aliases) add_name(by_stage[i], alias);
       if (stage == "totest") add_name(review, entry.name);
       if (stage == "done") add_name(closed, entry.name);
+      for (const std::string& alias : entry.aliases) {
+        add_name(by_stage[i], alias);
+        if (stage == "totest" && was_name(cfg, alias)) add_name(earlier_review, alias);
+        if (stage == "done" && was_name(cfg, alias)) add_name(earlier_closed, alias);
+      }
     }
-    if (stage == "totest") review_ever = cfg.statuses.empty() ? review : by_stage[i];
-    if (stage == "done") closed_ever = cfg.statuses.empty() ? closed : by_stage[i];
   }
 }
 
@@ -244,8 +255,8 @@ std::optional<Date> finish_date(const StatusNames& names, const std::vector<LogL
   std::optional<Date> review, closed, last;
   for (const LogLine& line : log) {
     if (!line.upkeep) last = line.day;
-    if (leads_to(line, names.review, names.review_ever)) review = line.day;
-    if (leads_to(line, names.closed, names.closed_ever)) closed = line.day;
+    if (leads_to(line, names.review, names.earlier_review)) review = line.day;
+    if (leads_to(line, names.closed, names.earlier_closed)) closed = line.day;
   }
   return review ? review : closed ? closed : last;
 }

@@ -23,8 +23,8 @@ struct StatusNames {
   std::array<std::vector<std::string>, config::BUCKETS.size()> by_stage;
   /// Names alone, of the stages "totest" and "done".
   std::vector<std::string> review, closed;
-  /// With the names that these had before: a hub with statuses of its own keeps them as aliases.
-  std::vector<std::string> review_ever, closed_ever;
+  /// What those were called before the hub renamed them: it keeps such names as aliases.
+  std::vector<std::string> earlier_review, earlier_closed;
 };
 
 /// A list item that begins with a date.

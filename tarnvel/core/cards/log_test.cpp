@@ -124,6 +124,26 @@ TEST_F(Log, a_move_counts_after_its_status_was_renamed) {
             "2025-03-05");
 }
 
+TEST_F(Log, an_alias_of_the_pack_finishes_no_card) {
+  const std::string log =
+      "- _2025-03-05 — → **To Test** by mira_\n- _2025-03-09 — the provider's status=testing_\n";
+  const std::string renamed = R"(
+lifecycle:
+  statuses:
+    - {name: To Do, stage: backlog}
+    - {name: Doing, stage: active}
+    - {name: QA, stage: review, aliases: [testing, To Test]}
+    - {name: Revise, stage: rework}
+    - {name: Done, stage: closed}
+)";
+  const testing::Folder hub;
+  for (const std::string& lifecycle : {std::string(), renamed}) {
+    hub.write("tarnvel.yml", "pack: software@1\n" + lifecycle);
+    cfg = config::load_config(hub.path());
+    EXPECT_EQ(finish(log, "done"), "2025-03-05") << lifecycle;
+  }
+}
+
 TEST_F(Log, what_is_done_to_many_cards_finishes_none) {
   for (const std::string upkeep :
        {"status migrated from Done to Accepted by ana", "task type renamed Bug to Fault by ana",

@@ -108,18 +108,18 @@ class Ages {
   std::optional<int> of(const fs::path& file, std::optional<int> before) const {
     const auto name = top_.empty() ? std::nullopt : below(resolve(file), top_);
     if (!name) return elsewhere(file);
+    if (!adds_) before.reset();
     const auto found = ages_.find(*name);
-    if (!adds_) return found == ages_.end() ? std::nullopt : std::optional(found->second);
-    if (found == ages_.end()) return before;
+    if (found == ages_.end()) return before ? before : elsewhere(file);
     // A pull may bring commits that are older than ours.
     return before ? std::min(*before, found->second) : found->second;
   }
 
  private:
-  /// Of a linked section, which may lie in another repository.
+  /// Of a page in another repository: that of a linked section, or a submodule.
   std::optional<int> elsewhere(const fs::path& file) const {
     const fs::path top = git_facts::toplevel_of(file);
-    if (top.empty()) return {};
+    if (top.empty() || resolve(top) == top_) return {};
     const std::scoped_lock lock(mutex_);
     const auto [repository, is_new] = others_.try_emplace(top);
     if (is_new) repository->second = git_facts::ages_now(top).value_or(git_facts::FileAges());
@@ -224,8 +224,13 @@ void store(const fs::path& hub, const Stored& made, FileTime begun) {
   if (!is_dir(hub / "docs") || !repository::stays_inside(hub, hub / "docs")) return;
   write_own(index_path(hub), storable(hub, made.index), Flush::NO);
   set_write_time(index_path(hub), begun - CLOCK_GRAIN);
-  if (const fs::path note = note_file(hub); !note.empty())
+  const fs::path note = note_file(hub);
+  if (note.empty()) return;
+  try {
     write_own(note, note_text(indexed_at(hub), made.head), Flush::NO);
+  } catch (const OsError&) {
+    // An agent's sandbox may protect git's folder. The next search asks git for all ages again.
+  }
 }
 
 /// `time` is when the index was stored.

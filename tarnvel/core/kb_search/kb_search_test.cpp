@@ -286,6 +286,37 @@ TEST_F(Search, ages_are_those_of_the_branch_and_of_every_page) {
   EXPECT_EQ(age_of("notes/plan.md"), 20) << "a page that was listed later has its age as well";
 }
 
+TEST_F(Search, a_page_of_a_submodule_has_the_age_it_has_there) {
+  const auto commit = [&](const fs::path& repository, int days_ago) {
+    const testing::Env date("GIT_COMMITTER_DATE", date_text(add_days(today(), -days_ago)) + "T12:00:00Z");
+    testing::git(repository, {"init", "-q"});
+    testing::git(repository, {"add", "-A"});
+    testing::git(repository, {"commit", "-q", "-m", "x"});
+  };
+  folder.write("docs/guide/start.md", "deploy");
+  commit(folder / "docs/guide", 5);
+  commit(folder.path(), 9);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(find_sections(folder.path(), "deploy", 8, {"docs/guide/start.md"}).at(0).age, 5);
+    EXPECT_EQ(find_sections(folder.path(), "deploy", 8, {"docs/api.md"}).at(0).age, 9);
+    folder.write("docs/web.md", "## Styles\nBlack\n");
+  }
+}
+
+TEST_F(Search, works_where_nothing_can_be_written_in_the_folder_of_git) {
+  testing::make_repository(folder.path());
+  build_index(folder.path());
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder / ".git")) {
+    const fs::path note = entry.path();
+    if (!note.filename().string().starts_with("tarnvel-index-")) continue;
+    fs::remove(note);
+    fs::create_directory(note);
+    break;
+  }
+  fs::remove(index_path(folder.path()));
+  EXPECT_THAT(find("deploy"), ElementsAre("docs/api.md:5-7"));
+}
+
 TEST_F(Search, ages_of_a_section_in_another_repository_go_on) {
   SKIP_WITHOUT_LINKS();
   const Folder elsewhere;
