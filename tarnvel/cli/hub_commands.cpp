@@ -10,6 +10,7 @@
 #include "tarnvel/core/hub_answers.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/sharing.h"
 #include "tarnvel/playbooks.h"
 #include "tarnvel/scaffold.h"
@@ -85,7 +86,7 @@ int create(const Call& call) {
   const auto repository = playbooks::find_repo_root(made.hub);
   if (made.git_init.starts_with("failed")) {
     std::cout << "⚠ git: " << made.git_init << "\n";
-  } else if (!repository) {
+  } else if (!repository || !repository::is_top(*repository)) {
     std::cout << "⚠ no git repository holds it: run `git init` there to keep and share its history\n";
   } else if (*repository != resolve(made.hub)) {
     std::cout << "it lies in the git repository " << path_text(*repository) << "\n";

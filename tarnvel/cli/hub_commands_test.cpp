@@ -73,6 +73,11 @@ TEST(HubCreate, TakesTheExamplesAnswersAndTellsWhoseRepositoryItWritesTo) {
               AllOf(StartsWith("✔ "), Not(HasSubstr("⚠")),
                     HasSubstr("it lies in the git repository " + path_text(resolve(base.path())) + "\n"),
                     HasSubstr("with the hub: .claude, .agents, AGENTS.md, .mcp.json\n")));
+
+  const testing::Folder without;
+  fs::create_directory(without / ".git");  // by an agent's sandbox
+  EXPECT_THAT(run_command({"hub", "create", answers.string(), "--in", (without / "new").string()}),
+              HasSubstr("⚠ no git repository holds it: run `git init` there"));
 }
 
 TEST(HubCreate, NamesTheAnswersThatItDoesNotTake) {

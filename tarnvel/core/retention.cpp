@@ -9,6 +9,7 @@
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::retention {
 namespace {
@@ -42,8 +43,8 @@ bool holds_repository(const fs::path& hub, const Listing& tracked) {
        entry.increment(error)) {
     const fs::path name = entry->path().filename(), folder = entry->path().parent_path();
     const bool bare = name == "HEAD" && is_dir(folder / "objects") && is_dir(folder / "refs");
-    if (bare ||
-        (name == ".git" && (is_dir(entry->path()) || !contains(tracked, "H " + shown_path(folder, hub))))) {
+    if (bare || (name == ".git" && repository::is_top(folder) &&
+                 (is_dir(entry->path()) || !contains(tracked, "H " + shown_path(folder, hub))))) {
       return true;
     }
   }

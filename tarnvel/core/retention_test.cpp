@@ -55,6 +55,7 @@ class Retention : public ::testing::Test {
 TEST_F(Retention, destroys_what_is_due_and_what_git_can_give_back) {
   folder.write("repo/pay/new.md", "a change elsewhere does not count");
   folder.write("repo/shop/x.log", "ignored");
+  make_folders(folder / "repo/shop/cards/.git");  // left by an agent's sandbox
   const TrashSweepReport plan = sweep_trash({.now = due, .dry_run = true});
   ASSERT_EQ(plan.swept.size(), 1u);
   EXPECT_TRUE(is_dir(folder / "repo/shop"));

@@ -63,10 +63,16 @@ bool is_own_mcp_json(const Map& root) {
   return root == Map{{"mcpServers", servers}} && std::ranges::all_of(servers.map(), is_ours);
 }
 
+/// What an agent's sandbox leaves where a file or a folder was missing. It starts nothing.
+bool is_blank(const fs::path& path) {
+  std::error_code unreadable;
+  return !fs::is_symlink(path, unreadable) && fs::is_empty(path, unreadable);
+}
+
 bool is_own(const fs::path& file) {
   const std::string name = file.filename().string();
   // No program looks into the archive.
-  if (name == "skills-archive") return true;
+  if (name == "skills-archive" || is_blank(file)) return true;
   return name == "settings.json" && is_own_settings(PeopleJson(file).root());
 }
 
@@ -74,7 +80,8 @@ bool is_own(const fs::path& file) {
 
 std::optional<fs::path> foreign_file(const fs::path& folder) {
   const fs::path mcp_json = folder / ".mcp.json", claude = folder / ".claude";
-  if (is_file(mcp_json) && !is_own_mcp_json(PeopleJson(mcp_json).root())) return mcp_json;
+  if (is_file(mcp_json) && !is_blank(mcp_json) && !is_own_mcp_json(PeopleJson(mcp_json).root()))
+    return mcp_json;
   for (const std::string& name : list_names(claude)) {
     if (name != "skills" && !is_own(claude / name)) return claude / name;
   }

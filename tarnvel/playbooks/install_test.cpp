@@ -71,6 +71,10 @@ TEST_F(Install, equips_a_new_hub) {
 }
 
 TEST_F(Install, knows_what_could_start_programs_and_is_not_ours) {
+  for (const char* blank : {".mcp.json", ".claude/hooks"}) hub.write(blank, "");
+  fs::create_directory(hub / ".claude/.cc-writes");
+  EXPECT_EQ(foreign_file(hub.path()), std::nullopt) << "an agent's sandbox leaves them";
+
   for (const char* shape : {"full", "stub"}) {
     install_skills(cfg, shape);
     install_skills(Config(hub.path(), "other", "Other"), shape);

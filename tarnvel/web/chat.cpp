@@ -46,7 +46,8 @@ harness::AgentReply converse(ChatRecord& chat, jobs::RunContext context, const s
   if (!context.resume.empty()) {
     const harness::AgentReply reply =
         jobs::run_agent(context, {.prompt = message, .questions = with_questions});
-    if (!reply.session_id.empty() || chat.stop_wanted()) return reply;
+    const bool was_refused = !chat.proc();  // nothing was started that could know the session
+    if (!reply.session_id.empty() || chat.stop_wanted() || was_refused) return reply;
     chat.add_event("info", "↻ the earlier conversation is gone — starting afresh");
     context.resume.clear();
   }

@@ -89,6 +89,10 @@ TEST_F(Chat, a_lost_session_starts_afresh) {
   EXPECT_THAT(events(),
               ElementsAre("info: ↻ the earlier conversation is gone — starting afresh", "text: Hello."));
   EXPECT_EQ(chat->session_id(), "fake-session");
+
+  folder.write("hub/.mcp.json", "{broken");
+  begin("Hi again").get();
+  EXPECT_THAT(events(), ElementsAre(StartsWith("error: trust this folder first")));
 }
 
 TEST_F(Chat, another_runtime_has_a_session_of_its_own_and_takes_no_remarks) {

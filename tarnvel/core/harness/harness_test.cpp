@@ -284,8 +284,8 @@ TEST_F(Harness, the_input_stays_open_while_a_command_runs_on) {
 
 TEST_F(Harness, trust_in_a_folder_does_not_hold_for_what_is_cloned_into_it) {
   const Env own_folder("CLAUDE_CONFIG_DIR", folder.path().string());
-  make_folders(folder / "work/notes");
-  make_folders(folder / "work/clone/.git");
+  make_folders(folder / "work/notes/.git");  // left by an agent's sandbox
+  folder.write("work/clone/.git/HEAD", "");
   EXPECT_FALSE(is_trusted(folder / "work"));
   const Map trusted{{resolve(folder / "work").generic_string(), Map{{"hasTrustDialogAccepted", true}}}};
   folder.write(".claude.json", json_line(Map{{"projects", trusted}}));

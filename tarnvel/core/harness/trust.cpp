@@ -4,6 +4,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/core/harness.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::harness {
 namespace {
@@ -26,7 +27,7 @@ bool is_trusted(const fs::path& folder) {
   for (fs::path above = resolve(folder);; above = above.parent_path()) {
     if (truthy(folders.get(above.generic_string()).get("hasTrustDialogAccepted"))) return true;
     // Trust in a folder does not hold for what is cloned into it.
-    if (tarnvel::exists(above / ".git") || above == above.parent_path()) return false;
+    if (repository::is_top(above) || above == above.parent_path()) return false;
   }
 }
 
