@@ -29,9 +29,6 @@ server::Reply write_card(Writer writer, const fs::path& hub, const std::string& 
     const std::optional<CardRecord> card = nodes::first_with_key(cfg, key);
     if (!card) refuse_unchosen(hub, key);
     if (!card) return {404, refusal_payload("unknown card " + key)};
-    // A new text may be the choice, which its writer knows.
-    const bool brings_text = writer == edit_card_sections || !req.get("body").is_null();
-    if (!brings_text) merges::require_chosen(card->path);
     out = writer(cfg, *card, req, server::actor_of(req), server::SURFACE, [&] { lock.unlock(); });
   } catch (const CardMutationError& error) {
     return {error.status(), error.payload()};

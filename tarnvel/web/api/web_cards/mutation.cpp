@@ -6,6 +6,7 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_templates.h"
 #include "tarnvel/core/locks.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/request.h"
 #include "tarnvel/core/sections.h"
@@ -213,6 +214,8 @@ Map mutate_card(const Config& cfg, const CardRecord& card, const Map& req, const
   if (const Value& body = req.get("body"); !confirming && !body.is_null()) {
     return replace_body(cfg, card, text_form(body), actor, signed_by, saved);
   }
+  // Only a new text may be the choice.
+  merges::require_chosen(card.path);
   // The rules go by the status that the card has when it is written; an agent may just have moved it.
   const auto lock = locks::lock_card(card.path);
   return (confirming ? confirm : set_fields)(cfg, read_again(cfg, card), req, signed_by);

@@ -37,7 +37,7 @@ bool remove_card_file(const config::Config& cfg, const cards::CardRecord& card, 
   const std::string rel = shown_path(*folder / *name, cfg.root);
   const std::string href = request::attachment_link(rel, nodes::node_rel_dir(cfg, card.path)).second;
   if (read_text(card.path).find("(" + href + ")") != std::string::npos) return false;
-  remove_tree(*folder / *name);
+  if (!remove_tree(*folder / *name)) throw OsError("cannot delete: " + rel);
   nodes::_stamp_log(card.path, "🖼 image removed by " + actor + ": " + *name, cfg.today());
   return true;
 }
