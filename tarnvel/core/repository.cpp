@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "tarnvel/base/errors.h"
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel::repository {

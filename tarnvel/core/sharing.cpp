@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "tarnvel/base/entries.h"
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"

@@ -10,7 +10,6 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/tree.h"
-#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/repository.h"
 
 namespace tarnvel::sources {

@@ -4,7 +4,6 @@
 #include <iostream>
 #include <string_view>
 
-#include "tarnvel/base/errors.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"

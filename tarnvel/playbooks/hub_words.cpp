@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/packs.h"

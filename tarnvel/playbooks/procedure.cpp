@@ -1,6 +1,5 @@
 // The procedures, and who serves them.
 
-#include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"

@@ -5,7 +5,6 @@
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/packs.h"

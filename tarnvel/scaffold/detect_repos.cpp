@@ -3,12 +3,13 @@
 
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/git_facts.h"
-#include "tarnvel/core/repository.h"
 #include "tarnvel/scaffold.h"
 
 namespace tarnvel::scaffold {
 
 namespace {
+
+bool is_working_copy(const fs::path& folder) { return is_dir(folder) && tarnvel::exists(folder / ".git"); }
 
 std::vector<fs::path> folders_in(const fs::path& folder) {
   std::vector<fs::path> paths;
@@ -30,12 +31,12 @@ Value RepoRow::to_json() const {
 std::vector<RepoRow> detect_repos(const fs::path& base_dir) {
   std::vector<RepoRow> rows;
   if (!is_dir(base_dir)) return rows;
-  if (repository::is_top(base_dir)) {
+  if (is_working_copy(base_dir)) {
     const std::string name = fs::path(path_text(base_dir)).filename().string();
     rows.push_back({name + " (this folder)", base_dir.string(), "", ""});
   }
   for (const fs::path& folder : folders_in(base_dir)) {
-    if (repository::is_top(folder)) rows.push_back({folder.filename().string(), folder.string(), "", ""});
+    if (is_working_copy(folder)) rows.push_back({folder.filename().string(), folder.string(), "", ""});
   }
   // A repository on a slow disk must not hold up the others.
   parallel_for(rows.size(), [&](std::size_t i) {

@@ -2,7 +2,6 @@
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
-#include "tarnvel/base/text.h"
 #include "tarnvel/trayhost.h"
 #include "tarnvel/trayhost/app.h"
 #include "tarnvel/trayhost/browser.h"

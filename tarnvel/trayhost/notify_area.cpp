@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "tarnvel/base/console.h"
-#include "tarnvel/base/text.h"
 #include "tarnvel/base/utf16.h"
 #include "tarnvel/trayhost/app.h"
 

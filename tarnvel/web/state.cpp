@@ -10,7 +10,6 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/card_history.h"
-#include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/change_class.h"
 #include "tarnvel/core/discovery.h"
 #include "tarnvel/core/harness.h"

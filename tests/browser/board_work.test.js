@@ -40,6 +40,10 @@ journey(
     assert.equal(await board.dialog.getByLabel('What it is').inputValue(), 'Prices of this year');
     await board.press('Upload');
     await board.sees('There is a file prices.md already.');
+    await board.confirm('Cancel');
+    await board.press('Take back');
+    await board.press('Upload');
+    await board.sees('There is a file prices.md already.');
     assert.equal(board.read('cards/_files/prices.md'), 'old');
     await board.inspect('upload refusing');
     await board.confirm('Replace it');

@@ -87,7 +87,7 @@ function uploadDialog(files, { dir = '', uploaded }) {
   let asked = null;
   openDialog({
     title: `Upload ${files.length === 1 ? files[0].name : counted(files.length, 'file')}`,
-    draft: `upload ${files.map(({ name }) => name)}`,
+    draft: `upload ${[dir, ...files.map(({ name }) => name)]}`,
     values: { lane: '', dir, note: '', kind: '' },
     fields: (form) => [
       field(form, 'lane', 'What is it for?', { options: UPLOAD_LANES }),
@@ -98,7 +98,11 @@ function uploadDialog(files, { dir = '', uploaded }) {
           field(form, 'kind', 'Kind', { suggestions: SOURCE_KINDS, placeholder: 'By its name' }),
       ),
     ],
-    submit: (form) => (exists(form) ? 'Replace it' : 'Upload'),
+    submit(form) {
+      // Whoever takes the dialog back is asked again.
+      if (!form.busy && !exists(form)) asked = null;
+      return exists(form) ? 'Replace it' : 'Upload';
+    },
     async work(values) {
       // Words that were typed during an upload can be taken back, and sent with the same files.
       if (!files.length) files.push(...picked);

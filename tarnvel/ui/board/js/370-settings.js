@@ -168,7 +168,7 @@ function vocabulary({ path, noun, title, hint, names, fixed, model: { usage, unl
   const add = async ({ name }) => {
     await post(path, { action: 'add', name });
     // The person may have typed on.
-    form.values.name = form.values.name.replace(name, '');
+    if (form.values.name.startsWith(name)) form.values.name = form.values.name.slice(name.length);
   };
   const rename = (name) =>
     askFor({
