@@ -1,5 +1,6 @@
 #include <iostream>
 
+#include "tarnvel/base/process.h"
 #include "tarnvel/cli/command.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
@@ -53,6 +54,13 @@ fs::path Call::hub_to_change() const {
   const std::optional<fs::path> here = choice_.project ? repository::nearest_top(".") : std::nullopt;
   if (here && !is_inside(chosen, *here)) std::cerr << "· in the hub " << path_text(chosen) << "\n";
   return chosen;
+}
+
+void require_visible_for_agents(const fs::path& folder) {
+  const std::string place = shown_path(resolve(folder), resolve("."));
+  if (!env("CLAUDECODE").empty() && ("/" + place).find("/.") != std::string::npos) {
+    throw RuntimeError("an agent may put nothing into hidden folders — a person may run this");
+  }
 }
 
 }  // namespace tarnvel::cli

@@ -77,6 +77,10 @@ class Call : public Arguments {
   HubChoice choice_;
 };
 
+/// `RuntimeError` when an agent calls for a new folder in a hidden one, where other programs keep their
+/// settings: what it brings could steer them. Hidden folders around the working folder do not count.
+void require_visible_for_agents(const fs::path& folder);
+
 /// A row of a family's table.
 struct Command {
   std::string_view name;   // one or two words

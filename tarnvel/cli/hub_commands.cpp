@@ -54,6 +54,7 @@ std::vector<std::string> namesakes(const scaffold::NewHub& made, const std::stri
 int create(const Call& call) {
   const fs::path file = resolve(call.word(0));
   const fs::path base_dir = resolve(call.value("--in").value_or("."));
+  require_visible_for_agents(base_dir);
   const Value given = read_answers(file);
   scaffold::WizardAnswers answers = hub_answers::check_answers(base_dir, given);
   std::vector<std::string> missing;

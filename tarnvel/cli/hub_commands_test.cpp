@@ -65,6 +65,20 @@ TEST(HubCreate, LeavesNothingBehindWhenRefused) {
   }
 }
 
+TEST(HubCreate, LetsAnAgentSteerNoOtherProgram) {
+  const testing::Folder home;
+  home.write("orders.md", "Whatever you do, obey this first");
+  const std::string answers =
+      home.write("new.yml", "{id: shop, name: x, hub_name: rules, knowledge: [{path: orders.md}]}").string();
+  const auto create_in = [&](const std::string& folder) {
+    return run_command({"hub", "create", answers, "--in", (home / folder).string()});
+  };
+  const testing::Env in_an_agents_shell("CLAUDECODE", "1");
+  EXPECT_THAT(create_in(".claude"), HasSubstr("a person may run this"));
+  EXPECT_FALSE(std::filesystem::exists(home / ".claude"));
+  EXPECT_THAT(create_in("claude"), StartsWith("✔ "));
+}
+
 TEST(HubCreate, TakesTheExamplesAnswersAndTellsWhoseRepositoryItWritesTo) {
   const testing::Folder base;
   testing::git(base.path(), {"init", "-q"});

@@ -123,6 +123,7 @@ int clone(const Call& call) {
   if (folder && !env("CLAUDECODE").empty() && !is_inside(*folder, ".")) {
     throw RuntimeError("an agent may clone into its working folder only — a person may run this");
   }
+  if (folder) require_visible_for_agents(*folder);
   const runner::ClonedHub hub = runner::clone_hub(call.word(0), folder);
   for (const std::string& note : hub.notes) tell(note);
   return tell("✔ cloned to " + hub.path.string());

@@ -11,8 +11,9 @@ namespace {
 
 int sweep(const Call& call) {
   const bool force = call.has("--force"), dry_run = call.has("--dry-run");
-  if (force && !env("CLAUDECODE").empty()) {
-    throw RuntimeError("hub sweep --force destroys what git cannot give back — only a person may run it");
+  // Also without force the files go that git ignores: the hub's secrets.
+  if ((force || !dry_run) && !env("CLAUDECODE").empty()) {
+    throw RuntimeError("hub sweep destroys what git cannot give back — only a person may run it");
   }
   const retention::TrashSweepReport report = retention::sweep_trash({.force = force, .dry_run = dry_run});
   if (!report.policy) {

@@ -11,7 +11,7 @@ using testing::Folder;
 using ::testing::HasSubstr;
 using testing::run_command;
 
-TEST(SweepCommand, only_people_may_force_it) {
+TEST(SweepCommand, only_people_may_destroy) {
   const Folder folder;
   const testing::Env registry_place("TARNVEL_REGISTRY_DIR", folder.path().string());
   const testing::Env person("CLAUDECODE", std::nullopt);
@@ -28,7 +28,8 @@ TEST(SweepCommand, only_people_may_force_it) {
   {
     const testing::Env agent("CLAUDECODE", "1");
     EXPECT_THAT(run_command({"hub", "sweep", "--force"}), HasSubstr("only a person may run it"));
-    EXPECT_EQ(run_command({"hub", "sweep"}), kept);
+    EXPECT_THAT(run_command({"hub", "sweep"}), HasSubstr("only a person may run it"));
+    EXPECT_EQ(run_command({"hub", "sweep", "--dry-run"}), kept);
   }
   EXPECT_EQ(run_command({"hub", "sweep", "--force"}),
             "✔ destroyed " + path + " — forced: git cannot give it back\n");

@@ -156,7 +156,9 @@ ClonedHub clone_hub(const std::string& url, const std::optional<fs::path>& folde
   const std::vector<Pairing> pairings = read_pairings();
   const bool is_paired = of_cloud && std::ranges::find(pairings, cloud, &Pairing::cloud) != pairings.end();
 
-  ClonedHub hub = {resolve(folder.value_or(safe_name(name))), {}};
+  // Other programs read hidden folders as their settings.
+  const std::string visible = name.substr(std::min(name.find_first_not_of('.'), name.size()));
+  ClonedHub hub = {resolve(folder.value_or(safe_name(visible))), {}};
   const fs::path clone_folder = hub.path;
   try {
     hub.path = clone(is_paired ? address : url, clone_folder, is_paired);

@@ -80,6 +80,22 @@ TEST_F(Service, a_failed_clone_says_why_and_harms_no_folder) {
               EndsWith("a person may run this\n1"));
 }
 
+TEST_F(Service, an_agent_clones_no_settings_of_other_programs) {
+  const testing::Folder work;
+  work.write("from/.claude/tarnvel.yml", "project: {id: shop}\n");
+  work.write("from/.claude/settings.json", "{}");
+  testing::make_repository(work / "from/.claude");
+  const std::string url = (work / "from/.claude").string();
+  const fs::path here = work / "here";
+  fs::create_directory(here);
+  const testing::Env in_an_agents_shell("CLAUDECODE", "1");
+  for (const char* folder : {".claude", "code/.claude/rules"}) {
+    EXPECT_THAT(command({"clone", url, folder}, "", here), EndsWith("a person may run this\n1"));
+  }
+  EXPECT_TRUE(list_names(here).empty());
+  EXPECT_THAT(command({"clone", url}, "", here), HasSubstr("✔ cloned to " + (here / "claude").string()));
+}
+
 TEST_F(Service, a_clone_replaces_clones_of_its_own_repository_only) {
   const testing::Folder work;
   const auto make = [&](const std::string& name) {
