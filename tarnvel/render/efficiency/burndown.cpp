@@ -23,11 +23,12 @@ void add_day(BurndownModel& b, const Date& day, std::optional<double> actual,
 }
 
 void add_past(BurndownModel& b, const Finishes& fin, const Date& today) {
+  std::set<Date> work;
+  for (const auto& [day, hours] : fin) work.insert(day);
   double burned = 0;
-  for (Date day = fin.begin()->first; day <= today; day = add_days(day, 1)) {
-    const auto finished = fin.find(day);
-    if (finished != fin.end()) burned += finished->second;
-    if (finished != fin.end() || weekday(day) < 5) add_day(b, day, round_to(b.scope - burned, 1), {});
+  for (const Date& day : chart_days(work, today)) {
+    if (const auto finished = fin.find(day); finished != fin.end()) burned += finished->second;
+    add_day(b, day, round_to(b.scope - burned, 1), {});
   }
   b.remaining = *b.actual.back();
   b.projected.back() = b.remaining;

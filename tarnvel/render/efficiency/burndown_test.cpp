@@ -77,6 +77,14 @@ TEST(Burndown, HasNoProjectionWithoutAPace) {
   EXPECT_THAT(_burndown_tiles(cfg, b), HasSubstr("no pace data"));
 }
 
+TEST(Burndown, AMistypedYearAddsOneDay) {
+  const Config cfg = page_config();
+  const std::size_t days = burndown(cfg, {{8, "2025-03-04"}, {6, "2014-03-04"}, {1, ""}}).labels.size();
+  const BurndownModel b = burndown(cfg, {{8, "2025-03-04"}, {6, "2014-03-04"}, {6, "0206-03-04"}, {1, ""}});
+  EXPECT_EQ(b.labels.size(), days + 1);
+  EXPECT_EQ(b.actual.front(), 15);
+}
+
 TEST(Burndown, EndsTheAxisAfterTenYears) {
   Config cfg = page_config();
   cfg.deadline = day("2100-01-01");

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -39,6 +40,10 @@ std::optional<Date> finish_day(const cards::CardRecord& card);
 std::string developer_of(const cards::CardRecord& card);
 /// A name as a cell of a markdown table.
 std::string name_cell(std::string_view name);
+
+/// The days of a chart: from the first with `work` to `last` every workday, and weekends with work. Of what
+/// lies more than ten years back only days with work, for a mistyped year would make it run for centuries.
+std::vector<Date> chart_days(const std::set<Date>& work, const Date& last);
 
 DailyTally _user_daily(const Cards& cards);
 /// What the pages' script reads; nothing for an empty tally.

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <set>
 #include <unordered_map>
 
 #include "tarnvel/base/json.h"
@@ -67,6 +66,18 @@ DailyTally _user_daily(const Cards& cards) {
   return daily;
 }
 
+std::vector<Date> chart_days(const std::set<Date>& work, const Date& last) {
+  const Date long_ago = add_days(last, -3660);
+  std::vector<Date> days;
+  for (const Date& day : work) {
+    if (day < long_ago) days.push_back(day);
+  }
+  for (Date day = std::max(*work.begin(), long_ago); day <= last; day = add_days(day, 1)) {
+    if (weekday(day) < 5 || work.contains(day)) days.push_back(day);
+  }
+  return days;
+}
+
 std::optional<Map> _daily_payload(const Config& cfg, const DailyTally& daily, std::optional<Date> today) {
   if (daily.empty()) return std::nullopt;
   Lines users, dates;
@@ -85,10 +96,7 @@ std::optional<Map> _daily_payload(const Config& cfg, const DailyTally& daily, st
   }
   std::ranges::sort(users);
 
-  const Date last = today.value_or(cfg.today());
-  for (Date day = *active.begin(); day <= last; day = add_days(day, 1)) {
-    if (weekday(day) < 5 || active.contains(day)) dates.push_back(date_text(day));
-  }
+  for (const Date& day : chart_days(active, today.value_or(cfg.today()))) dates.push_back(date_text(day));
   Map payload{{"users", users}, {"dates", dates}};
   payload.set("series", std::move(series));
   payload.set("hoursPerDay", as_configured(cfg.hours_per_dev_day));
