@@ -358,6 +358,38 @@ journey('no word vanishes while something is being saved', {}, async (board, pag
   assert.equal(await request.inputValue(), BEGINNING + REST);
   await board.confirm('Cancel');
 
+  // The answer to what she has cancelled by then leaves alone what she writes next.
+  const answer = await board.holdBack('**/hierarchy');
+  await board.press('New story');
+  await board.dialog.getByLabel('Title').fill('Pay at the desk');
+  await request.fill(REST);
+  await request.press('Control+Enter');
+  await page.keyboard.type(' Soon.');
+  await board.confirm('Cancel');
+  await board.press('New story');
+  await request.fill(BEGINNING);
+  answer();
+  await board.sees(REST, board.panel);
+  await board.confirm('Cancel');
+  await board.press('Take back');
+  assert.equal(await request.inputValue(), BEGINNING);
+  await board.confirm('Cancel');
+
+  // The same holds for the sections of a card.
+  await board.goTo('card=TS-9');
+  const saveSection = await board.holdBack('**/sections');
+  const editor = board.panel.locator('.editor textarea');
+  await board.press('Edit Summary', board.panel);
+  await editor.fill('For the desk.');
+  for (const name of ['Save', 'Cancel', 'Edit Summary']) await board.press(name, board.panel);
+  await editor.fill(BEGINNING);
+  saveSection();
+  await until('the first words', () => board.card('TS-9').includes('For the desk.'));
+  await editor.press('Control+Enter');
+  await board.sees('This section was changed while you were writing.', board.panel);
+  await page.evaluate('refresh()');
+  assert.equal(await editor.inputValue(), BEGINNING);
+
   // A single line takes nothing more: what stands in it when it closes is what was saved.
   await board.goTo('view=settings');
   const saveLine = await board.holdBack('**/section');

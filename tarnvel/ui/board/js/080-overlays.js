@@ -31,12 +31,14 @@ function openDialog(dialog) {
   const form = draft ? keptForm(draft, values) : new Form(values);
   form.refusal = null;
   openOverlay((props, close) => {
+    // Once this one is cancelled, the place of the draft belongs to the next dialog.
+    const isKept = () => draft && kept.get(`form ${draft}`) === form;
     const end = () => {
-      if (draft) forget(`form ${draft}`);
+      if (isKept()) forget(`form ${draft}`);
       close();
     };
     const cancel = (told) => {
-      if (draft && form.unsent) putAside(draft, () => openDialog(dialog), told);
+      if (isKept() && form.unsent) putAside(draft, () => openDialog(dialog), told);
       end();
     };
     const finish = async (typed, goOn) => {

@@ -88,7 +88,8 @@ function openEditor(card, { heading, text, sha }) {
 
 function sectionEditor(card, heading, form) {
   const close = () => {
-    editorsOf(card).delete(heading);
+    // After a slow save another editor may be open there.
+    if (editorsOf(card).get(heading) === form) editorsOf(card).delete(heading);
     // After a slow save the person may be typing elsewhere.
     if (document.getElementById(`${form.id}-text`)?.form.contains(document.activeElement))
       focusOn(editButtonId(heading));

@@ -175,7 +175,7 @@ function promoteDialog(section, story) {
 }
 
 function reparentDialog(card) {
-  const parents = hub.cards.filter((node) => node.node && (!card.node || isOuterNode(node)));
+  const parents = hub.cards.filter((node) => node.node && isOuterNode(node) === Boolean(card.node));
   openDialog({
     title: `Put ${card.key} under…`,
     values: { parent: cardOf(card.parent)?.key ?? '', move: true },
