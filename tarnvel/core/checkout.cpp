@@ -41,9 +41,8 @@ constexpr Trace TRACES[] = {
 };
 
 std::string usual_branch_known(const fs::path& folder) {
-  const std::string name =
-      one_answer(folder, {"symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"});
-  return name.substr(name.find('/') + 1);
+  // Nothing for one that is gone, as after the remote has renamed it.
+  return one_answer(folder, {"for-each-ref", "--format=%(symref:lstrip=3)", "refs/remotes/origin/HEAD"});
 }
 
 /// Whether an entry of a reflog, as "commit (merge): Its subject", tells of a new commit. Others tell of one
@@ -98,7 +97,10 @@ std::string usual_branch(const fs::path& folder) {
   const std::string listing =
       ask(folder, {"for-each-ref", "--format=%(refname:lstrip=3)", "refs/remotes/origin"});
   const std::vector<std::string_view> branches = lines_any(listing);
-  if (branches.size() < 2) return branches.empty() ? "" : std::string(branches.front());
+  const auto is_gone = [&] {
+    return !one_answer(folder, {"symbolic-ref", "--quiet", "refs/remotes/origin/HEAD"}).empty();
+  };
+  if (branches.size() < 2 && !is_gone()) return branches.empty() ? "" : std::string(branches.front());
   identity::_git({"remote", "set-head", "origin", "--auto"}, folder, TIMEOUT);
   return usual_branch_known(folder);
 }

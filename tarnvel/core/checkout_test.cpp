@@ -44,6 +44,11 @@ TEST_F(Checkout, knows_its_branch_and_the_one_that_others_look_at) {
   fs::rename(folder / "origin.git", folder / "gone.git");
   EXPECT_EQ(usual_branch(hub), "main") << "and git remembers";
 
+  fs::rename(folder / "gone.git", folder / "origin.git");
+  git(folder / "origin.git", {"branch", "-m", "main", "trunk"});
+  git(repo, {"fetch", "-q", "--prune"});
+  EXPECT_EQ(usual_branch(hub), "trunk") << "the remote has renamed it";
+
   git(repo, {"switch", "-q", "--detach"});
   EXPECT_EQ(branch(hub), "");
   EXPECT_FALSE(has_loose_commits(hub));

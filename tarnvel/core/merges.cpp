@@ -155,10 +155,17 @@ bool knows_of_merge(const fs::path& file) {
 
 std::string no_branch(const fs::path& folder, const std::string& place) {
   const std::string usual = checkout::usual_branch(folder);
-  std::string why = "no branch is checked out" + place + ", so that a commit would be lost: ";
-  why += usual.empty() ? "`git switch` to the hub's branch" : "`git switch " + usual + "`";
-  if (!checkout::has_loose_commits(folder)) return why + " first";
-  return why + ", then `git merge -`, which takes along what was committed meanwhile";
+  const std::string why = "no branch is checked out" + place + ", so that a commit would be lost: ",
+                    go = usual.empty() ? "`git switch` to the hub's branch" : "`git switch " + usual + "`";
+  // Git stays where it would write over a change.
+  const bool has_changes =
+      !identity::git_output({"--no-optional-locks", "status", "--porcelain", "--untracked-files=no"}, folder,
+                            TIMEOUT)
+           .value_or("")
+           .empty();
+  if (!has_changes && !checkout::has_loose_commits(folder)) return why + go + " first";
+  return why + (has_changes ? "commit what has changed, " : "") + go +
+         ", then `git merge -`, which takes along what was committed meanwhile";
 }
 
 }  // namespace

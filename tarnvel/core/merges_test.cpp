@@ -127,11 +127,14 @@ TEST_F(Obstacles, what_was_committed_on_no_branch_comes_along) {
   folder.write("hub/words.md", "hers\n");
   git(folder.path(), {"add", "."});
   git(folder.path(), {"commit", "-qm", "Her words"});
-  EXPECT_THAT(told(), HasSubstr("`git switch main`, then `git merge -`, which takes along"));
+  EXPECT_THAT(told(), HasSubstr("lost: `git switch main`, then `git merge -`, which takes along"));
+  folder.write("hub/words.md", "hers, and more\n");
+  EXPECT_THAT(told(), HasSubstr("lost: commit what has changed, `git switch main`, then `git merge -`"));
+  git(folder.path(), {"commit", "-qam", "More"});
   git(folder.path(), {"switch", "-q", "main"});
   git(folder.path(), {"merge", "-q", "-"});
   EXPECT_EQ(told(), "");
-  EXPECT_EQ(folder.read("hub/words.md"), "hers\n");
+  EXPECT_EQ(folder.read("hub/words.md"), "hers, and more\n");
 }
 
 TEST_F(Obstacles, marks_that_a_merge_was_committed_with_still_count) {

@@ -110,6 +110,13 @@ std::string quoted(const std::string& text) {
   return HOST_STYLE == Style::WINDOWS ? "\"" + text + "\"" : "'" + replace_all(text, "'", R"('\'')") + "'";
 }
 
+/// Whether `git push` needs no more words. It refuses a branch that began as another one of the remote.
+bool knows_where_to_push(const fs::path& hub, const std::string& branch) {
+  return has_upstream(hub) &&
+         (one_answer(hub, {"config", "branch." + branch + ".merge"}) == "refs/heads/" + branch ||
+          !one_answer(hub, {"rev-parse", "--abbrev-ref", "@{push}"}).empty());
+}
+
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
                                       const std::vector<std::string>& own, const std::string& remotes) {
   // With "/", for bash drops every "\".
@@ -120,14 +127,20 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
     commands.insert(commands.end(),
                     {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
   }
-  if (has_upstream(hub)) {
-    // "--ff" for those whose settings refuse any merge that is more.
-    commands.insert(commands.end(), {"git pull --no-rebase --ff --no-edit", "git push"});
-  } else {
-    const std::vector<std::string_view> names = lines_any(remotes);
-    const std::string_view remote = contains(names, "origin") ? "origin" : names.front();
-    commands.push_back("git push -u " + std::string(remote) + " HEAD");
+  // "--ff" for those whose settings refuse any merge that is more.
+  const std::string pull = "git pull --no-rebase --ff --no-edit", branch = checkout::branch(hub);
+  if (knows_where_to_push(hub, branch)) {
+    commands.insert(commands.end(), {pull, "git push"});
+    return commands;
   }
+  const std::vector<std::string_view> names = lines_any(remotes);
+  const std::string remote(contains(names, "origin") ? "origin" : names.front());
+  // Somebody may have pushed it without "-u", and others have gone on there.
+  const std::string there = "refs/remotes/" + remote + "/" + branch;
+  if (!one_answer(hub, {"rev-parse", "--verify", "--quiet", there}).empty()) {
+    commands.push_back(pull + " " + remote + " " + quoted(branch));
+  }
+  commands.push_back("git push -u " + remote + " HEAD");
   return commands;
 }
 
@@ -238,9 +251,16 @@ std::vector<std::string> own_paths(const config::Config& cfg) {
   if (!holds_code) return {"."};
   std::vector<std::string> paths = {std::string(config::CONFIG_FILENAME), "cards", "docs", "releases",
                                     "guide"};
-  // To git an empty folder is an unknown name.
+  // Git refuses a folder in which it knows no file, as one that is empty or ignored.
+  std::vector<std::string> args = {"ls-files", "--cached", "--others", "--exclude-standard", "-z", "--"};
+  args.insert(args.end(), paths.begin(), paths.end());
+  const std::optional<std::string> listing = ask(cfg.root, args);
+  if (!listing) return paths;
+  const std::vector<std::string_view> files = split(*listing, std::string_view("\0", 1));
   std::erase_if(paths, [&](const std::string& path) {
-    return !is_file(cfg.root / path) && list_names(cfg.root / path).empty();
+    return path != config::CONFIG_FILENAME && std::ranges::none_of(files, [&](std::string_view file) {
+             return (file == path || file.starts_with(path + "/")) && !repository::is_private(file);
+           });
   });
   return paths;
 }

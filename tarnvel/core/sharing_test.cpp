@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -71,6 +72,32 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
               ElementsAre(AllOf(HasSubstr("files outside the hub"), EndsWith(" Change code.c"))));
 }
 
+TEST_F(Sharing, tells_commands_that_work_wherever_the_branch_came_from) {
+  const auto share = [&] {
+    std::vector<std::string> commands = unshared(hub)->commands;
+    commands.erase(commands.begin());  // to the hub's folder
+    for (const std::string& command : commands) {
+      std::vector<std::string> words;
+      for (const std::string_view word : split(command, " ")) words.emplace_back(word);
+      EXPECT_TRUE(run(words, {.cwd = hub}).ok()) << command;
+    }
+    EXPECT_FALSE(unshared(hub));
+  };
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "origin", "main"});
+  git(folder.path(), {"clone", "-q", "-b", "main", "origin.git", "theirs"});
+  git(folder / "theirs", {"commit", "-q", "--allow-empty", "-m", "Theirs"});
+  git(folder / "theirs", {"push", "-q"});
+  for (const char* setting : {"user.name", "user.email"}) git(root, {"config", setting, "ana"});
+  commit("the hub/a.md");
+  share();
+
+  git(root, {"switch", "-q", "-c", "cache", "--track", "origin/main"});
+  commit("the hub/b.md");
+  share();
+  EXPECT_EQ(git(root, {"diff", "--name-only", "origin/main", "origin/cache"}), "the hub/b.md");
+}
+
 TEST_F(Sharing, is_not_confused_by_signatures_that_git_shows) {
   testing::write_program(folder / "signer",
                          "#!/bin/sh\ncat >/dev/null\necho 'Good signature' >&2\n"
@@ -89,10 +116,14 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace:\n  code_repos: [{id: shop, path: .}]\n");
   folder.write("repo/cards/a.md", "a\n");
   fs::create_directories(root / "guide");
+  folder.write("repo/releases/1/a.md", "a\n");
+  folder.write("repo/docs/_kb_index.json", "{}\n");
+  folder.write("repo/.git/info/exclude", "[Rr]eleases/\n");
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(unshared(root)->changes, 2);
   const std::vector<std::string> commands = unshared(root)->commands;
-  EXPECT_THAT(commands, Contains(StartsWith("git add --all tarnvel.yml cards ")));
+  EXPECT_THAT(commands, Contains(StartsWith("git add --all tarnvel.yml cards ")))
+      << "git refuses a folder in which it knows no file";
   git(root, {"add", "--all", "tarnvel.yml", "cards"});
   git(root, {"commit", "-qm", "Hub", "--", "tarnvel.yml", "cards"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});

@@ -216,6 +216,22 @@ TEST_F(Team, a_claim_that_nobody_got_can_still_be_shared) {
   EXPECT_EQ(start(), "· K-1 → In Progress · ben\n  Pay\n");
 }
 
+TEST_F(Team, the_told_commands_share_a_hub_with_a_linked_folder) {
+  for (const char* setting : {"user.name", "user.email"}) ana.git({"config", setting, "ana"});
+  ana.write("manual/a.md", "Hers\n");
+  fs::create_directory_symlink("../manual", ana.clone() / "hub/docs");
+  const auto doctor = [&] { return ana.dovrask({"--project", "shop", "doctor"}); };
+  const std::string told = doctor();
+  std::string commands = "set -e\n";
+  for (const std::string_view line : lines_lf(told)) {
+    if (line.starts_with("      ")) commands += std::string(line) + "\n";
+  }
+  EXPECT_THAT(commands, HasSubstr("git add --all"));
+  const RunResult shared = run({"sh", "-c", commands});
+  EXPECT_TRUE(shared.ok()) << shared.text();
+  EXPECT_THAT(doctor(), Not(HasSubstr("only on this computer")));
+}
+
 TEST_F(Team, a_claim_on_a_branch_of_ones_own_says_that_nobody_sees_it) {
   const auto note =
       HasSubstr("⚠ The hub's checkout is on the branch cache: the others see what is done here");
