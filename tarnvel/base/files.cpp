@@ -123,6 +123,20 @@ class TemporaryFile {
 
 using Rights = TemporaryFile::Rights;
 
+/// `TemporaryFile::move_to`, with a new file when another process has deleted the first one: one that cannot
+/// see ours, as in an agent's sandbox, takes it for an orphan. Returns what went wrong; 0: nothing.
+int put(const fs::path& target, std::string_view bytes, Rights rights, Flush flush, bool fresh = false) {
+  constexpr int MOST_TRIES = 10;
+  int error = 0;
+  for (int i = 0; i < MOST_TRIES; ++i) {
+    TemporaryFile temporary(target, rights);
+    temporary.move_to(target, bytes, flush, fresh);
+    error = temporary.error();
+    if (error != ENOENT) break;
+  }
+  return error;
+}
+
 void check(int error, const fs::path& path) {
   if (error != 0) throw_os_error(error, path.string());
 }
@@ -199,10 +213,9 @@ void write_text(const fs::path& path, std::string_view bytes, Flush flush) {
   const bool replaces = old != Kind::NOTHING;
   if (replaces && old != Kind::FILE) return write_in_place(target, bytes);
 
-  TemporaryFile temporary(target, replaces ? Rights::KEPT : Rights::USUAL);
-  temporary.move_to(target, bytes, flush);
-  if (replaces && refuses_replacement(temporary.error())) return write_in_place(target, bytes);
-  check(temporary.error(), target);
+  const int error = put(target, bytes, replaces ? Rights::KEPT : Rights::USUAL, flush);
+  if (replaces && refuses_replacement(error)) return write_in_place(target, bytes);
+  check(error, target);
 }
 
 void write_own(const fs::path& path, std::string_view bytes, Flush flush) {
@@ -218,9 +231,7 @@ bool write_if_changed(const fs::path& path, std::string_view text) {
 }
 
 void create_new(const fs::path& path, std::string_view bytes) {
-  TemporaryFile temporary(path, Rights::USUAL);
-  temporary.move_to(path, bytes, Flush::YES, true);
-  check(temporary.error(), path);
+  check(put(path, bytes, Rights::USUAL, Flush::YES, true), path);
 }
 
 fs::path create_free(const fs::path& folder, const fs::path& name, std::string_view bytes, int number) {
@@ -271,9 +282,7 @@ void private_folder(const fs::path& folder) {
 
 void write_private(const fs::path& path, std::string_view bytes) {
   const fs::path target = resolve(path);
-  TemporaryFile temporary(target, Rights::SECRET);
-  temporary.move_to(target, bytes, Flush::YES);
-  check(temporary.error(), target);
+  check(put(target, bytes, Rights::SECRET, Flush::YES), target);
 }
 
 bool remove_file(const fs::path& path) {

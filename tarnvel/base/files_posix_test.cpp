@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <random>
@@ -236,6 +237,25 @@ TEST(TemporaryFiles, OfKilledWritersGoWithTheNextWrite) {
   ASSERT_EQ(list_names(folder.path()).size(), 3u);
   create_new(folder / "c.md", "");
   EXPECT_EQ(list_names(folder.path()), (std::vector<std::string>{others[0], others[1], "c.md"}));
+}
+
+TEST(TemporaryFiles, MayBeDeletedByWhoeverDoesNotSeeTheirWriter) {
+  Folder folder;
+  const auto write_until_deleted = [&](const auto& write) {
+    std::atomic<bool> deleted = false;
+    const auto other = std::async(std::launch::async, [&] {
+      while (!deleted) {
+        for (const std::string& name : list_names(folder.path())) {
+          if (name.ends_with(".tarnvel-tmp") && remove_file(folder / name)) deleted = true;
+        }
+      }
+    });
+    while (!deleted) write();
+  };
+  write_until_deleted([&] { write_text(folder / "card.md", "new"); });
+  EXPECT_EQ(folder.read("card.md"), "new");
+  write_until_deleted([&] { create_free(folder.path(), "new.md", "new"); });
+  for (const std::string& name : list_names(folder.path())) EXPECT_EQ(folder.read(name), "new") << name;
 }
 
 TEST(TemporaryFiles, OfSecretsAreNeverOfferedToGit) {

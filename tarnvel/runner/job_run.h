@@ -19,7 +19,7 @@ struct Surroundings {
 
 /// How it ended: "done", "failed", "stopped" or "refused". Whatever goes wrong with the job becomes its
 /// outcome, which the `outbox` holds for the cloud, also should this process be killed. Changes the
-/// environment meanwhile, so no other thread may read that.
+/// environment meanwhile, for all threads.
 std::string carry_out(const Cloud& cloud, const Job& job, const Surroundings& around, Outbox& outbox);
 
 }  // namespace tarnvel::runner
