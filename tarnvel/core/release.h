@@ -56,6 +56,7 @@ class Release {
  public:
   std::string tag, title;
   std::string status = "draft";  // or "published"
+  /// Neither where the cards were named.
   std::optional<Date> since, until;
   std::vector<std::string> lanes;
   std::optional<Date> deploy_date;
@@ -115,7 +116,8 @@ struct Period {
 
   Value to_json() const;
 };
-/// From the last day of the latest published release, else from the beginning, until today.
+/// From the last day of the latest published release, else from the beginning, until today. Releases of named
+/// cards, or only of those in review, do not count: they leave others behind.
 Period default_period(const Config& cfg);
 
 /// What the release page shows: {`tag`, `title`, `status`, `deploy_date`, `period`, `rows`, `undated`,

@@ -1,3 +1,4 @@
+#include <map>
 #include <mutex>
 
 #include "tarnvel/base/digest.h"
@@ -147,17 +148,16 @@ bool is_as_drafted(const Config& cfg, const Draft& draft, const std::string& tex
 
 /// The fresh rows of a draft's table. What a writer has filled in beside the same card stays.
 std::string merged_rows(std::string_view old, const std::string& fresh) {
-  constexpr std::string_view TO_FILL_IN = " | |";
-  std::string rows;
-  for (std::string_view row : lines_lf(fresh)) {
-    if (row.ends_with(TO_FILL_IN)) {
-      const std::string_view known = row.substr(0, row.size() - 2);
-      for (const std::string_view line : lines_lf(old))
-        if (line.starts_with(known)) row = line;
-    }
-    rows.append(row).append("\n");
-  }
-  return rows;
+  // Between the card and what is to be filled in stands the story, which may have got another name.
+  static const Pattern ROW(R"(^(\|.*? \|)(.* \|)(.*\|).*\n)", Pattern::MULTILINE);
+  std::map<std::string_view, std::string_view> filled_in;
+  for (const Pattern::Match& row : ROW.all(old)) filled_in[group_text(old, row, 1)] = group_text(old, row, 3);
+  return ROW.replace(fresh, [&](const auto& row) {
+    const auto known = filled_in.find(group_text(fresh, row, 1));
+    if (known == filled_in.end() || group_text(fresh, row, 3) != " |")
+      return std::string(group_text(fresh, row, 0));
+    return std::string(known->first).append(group_text(fresh, row, 2)).append(known->second) + "\n";
+  });
 }
 
 /// The draft with the table and the writer's material of a fresh one.

@@ -203,6 +203,9 @@ TEST_F(Releases, ADraftThatWasWrittenInGetsTheCardsOfTodayAlone) {
   EXPECT_THAT(read_text(file),
               AllOf(HasSubstr(filled), Not(HasSubstr(row)), HasSubstr("\n| S-9 | Cart | |\n"),
                     HasSubstr("\n- S-9 · "), EndsWith("by ana (`tarnvel guide draft`)_\nMine.\n")));
+  card("S-1", "story: A | B, task: Add to cart, status: Done, finishedOn: 2025-03-03");
+  guide::renew(cfg(), release, "bo");
+  EXPECT_THAT(read_text(file), HasSubstr("\n| S-1 | A \\| B | cart |\n"));
 
   for (const std::string& key : release.included_keys()) release.exclude_key(key, "later", "bo");
   guide::renew(cfg(), release, "bo");
@@ -365,6 +368,15 @@ TEST_F(Releases, CardsThatWereSentBackOrReleasedElsewhereAreLeftOut) {
 
   mutate::edit_card(hub / "cards/web/s-1.md", {{"status", "Done"}, {"finishedOn", "2025-03-05"}});
   EXPECT_THAT(saved("v2").include, ElementsAre("S-1"));
+}
+
+TEST_F(Releases, WhatAReleaseOfChosenCardsLeavesBehindIsInTheNext) {
+  for (const Scope& scope : {Scope{.lanes = {"totest"}}, Scope{.keys = {"S-1"}}}) {
+    const std::string tag = scope.keys.empty() ? "beta" : "hotfix";
+    write(draft(cfg(), saved(tag, scope), "ana"), "Mine.\n");
+    publish(tag);
+  }
+  EXPECT_THAT(saved("v1").include, ElementsAre("S-2"));
 }
 
 TEST_F(Releases, WorkThatIsAcceptedAgainBelongsToTheNextRelease) {

@@ -41,6 +41,7 @@ Release gather(const Config& cfg, const Scope& scope) {
       for (const shipped::ShippedRow& row : *rows)
         if (!contains(release.lanes, row.bucket)) release.wanted.push_back(upper(row.key));
     }
+    release.since = release.until = std::nullopt;
   }
   return release;
 }
@@ -166,7 +167,8 @@ Value Period::to_json() const { return Map{{"since", date_or_null(since)}, {"unt
 Period default_period(const Config& cfg) {
   Period period = {std::nullopt, cfg.today()};
   for (const Release& release : list_releases(cfg)) {
-    if (release.status != PUBLISHED) continue;
+    const bool took_all = (release.since || release.until) && contains(release.lanes, "done");
+    if (release.status != PUBLISHED || !took_all) continue;
     // Cards were gathered on the day the release was made, whatever later end its period names. That day
     // counts for both releases, so that work finished in its evening does not fall between them.
     std::optional<Date> last_day = parse_date(release.created.on);
