@@ -19,6 +19,8 @@ namespace {
 
 constexpr std::string_view SETTINGS = "mkdocs.yml", HOOK = "tools/tarnvel_hook.py";
 constexpr std::string_view PAGES = "cards", SITE = "site";
+/// Others print their settings into scripts, or load some from the internet.
+constexpr std::string_view THEME = "material";
 
 /// Settings that run, load and overwrite nothing as long as they are plain text.
 constexpr std::array<std::string_view, 19> HARMLESS = {
@@ -82,6 +84,7 @@ bool runs_only_us(const fs::path& hub, const Map& settings) {
   const std::vector<std::string> extra = names_in(settings.get("extra"));
   return std::ranges::all_of(settings, plain) && settings.get("docs_dir").text() == PAGES &&
          field_text(settings.get("site_dir"), SITE) == SITE &&
+         settings.get("theme").get("name").text() == THEME &&
          !settings.get("theme").map().has("custom_dir") &&
          std::ranges::all_of(plugins, [](const std::string& name) { return name == "search"; }) &&
          std::ranges::all_of(extensions, is_known_extension) &&

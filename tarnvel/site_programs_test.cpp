@@ -63,6 +63,7 @@ TEST_F(SitePrograms, WhatAHubBringsWaitsForAPerson) {
            "plugins: [search, macros]",
            "plugins: {gen-files: {scripts: [tools/other.py]}}",
            "theme: {name: material, custom_dir: overrides}",
+           "theme: {name: mkdocs, analytics: {gtag: \"');a();('\"}}",
            "extra_templates: [a.html]",
            "extra_javascript: [a.js]",
            "markdown_extensions: [tools.other]",

@@ -152,6 +152,17 @@ bool refuses_replacement(int error) {
   return error == EACCES || error == EPERM || error == EROFS || error == EBUSY;
 }
 
+/// Follows no link: whoever can put one there would choose what is written to.
+void replace_file(const fs::path& target, std::string_view bytes, Flush flush) {
+  const Kind old = port::facts_of(target).kind;
+  const bool replaces = old != Kind::NOTHING;
+  if (replaces && old != Kind::FILE) return write_in_place(target, bytes);
+
+  const int error = put(target, bytes, replaces ? Rights::KEPT : Rights::USUAL, flush);
+  if (replaces && refuses_replacement(error)) return write_in_place(target, bytes);
+  check(error, target);
+}
+
 /// Repeats `try_lock`, which returns the error, while another has the lock.
 void take_turn(const fs::path& path, double wait_seconds, const auto& try_lock) {
   using Clock = std::chrono::steady_clock;
@@ -208,19 +219,12 @@ std::string read_text(const fs::path& path, ReadOptions options) {
 }
 
 void write_text(const fs::path& path, std::string_view bytes, Flush flush) {
-  const fs::path target = resolve(path);
-  const Kind old = port::facts_of(target).kind;
-  const bool replaces = old != Kind::NOTHING;
-  if (replaces && old != Kind::FILE) return write_in_place(target, bytes);
-
-  const int error = put(target, bytes, replaces ? Rights::KEPT : Rights::USUAL, flush);
-  if (replaces && refuses_replacement(error)) return write_in_place(target, bytes);
-  check(error, target);
+  replace_file(resolve(path), bytes, flush);
 }
 
 void write_own(const fs::path& path, std::string_view bytes, Flush flush) {
   if (is_link(path)) check(port::remove_file(path), path);
-  write_text(path, bytes, flush);
+  replace_file(path, bytes, flush);
 }
 
 bool write_if_changed(const fs::path& path, std::string_view text) {

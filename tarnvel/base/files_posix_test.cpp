@@ -99,6 +99,23 @@ TEST(WriteText, KeepsTheModeAndWritesThroughLinks) {
   EXPECT_EQ(mode(folder / "made.md"), 0640u);
 }
 
+TEST(WriteText, AFileOfOursIsWrittenThroughNoLinkThatComesMeanwhile) {
+  Folder folder;
+  const fs::path page = folder.write("page", ""), kept = folder.write("kept", "kept");
+  std::atomic<bool> over = false;
+  std::thread attacker([&] {
+    std::error_code taken;
+    while (!over) {
+      fs::create_symlink(kept, folder / "link", taken);
+      fs::rename(folder / "link", page, taken);
+    }
+  });
+  for (int i = 0; i < 1000 && folder.read("kept") == "kept"; ++i) write_own(page, "ours", Flush::NO);
+  over = true;
+  attacker.join();
+  EXPECT_EQ(folder.read("kept"), "kept");
+}
+
 /// Root may write everywhere, so these are tried as somebody else.
 TEST(WriteText, WritesInPlaceWhereTheFolderIsClosed) {
   if (getuid() != 0) GTEST_SKIP() << "needs root to become another user";

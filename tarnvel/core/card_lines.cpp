@@ -398,14 +398,17 @@ std::string _with_log(std::string text, std::string_view log, std::optional<Date
 
 void append_log(const fs::path& card, std::string_view log, std::optional<Date> today) {
   const auto lock = locks::lock_card(card);
-  write_text(card, _with_log(read_text(card), log, today));
+  const fs::path file = resolve(card);
+  write_own(file, _with_log(read_text(file), log, today));
 }
 
 bool edit_front_matter(const fs::path& card, std::string_view complaint,
                        const std::function<std::optional<std::string>(std::string_view fm)>& change,
                        std::string_view log, std::optional<Date> today) {
   const auto lock = locks::lock_card(card);
-  const std::string text = read_text(card);
+  // An agent could put a link in its place until we write, to a file that it may not change.
+  const fs::path file = resolve(card);
+  const std::string text = read_text(file);
   const auto parts = front_matter(text);
   const std::string name = path_text(card.filename());
   if (!parts) throw ValueError(name + std::string(complaint));
@@ -417,7 +420,7 @@ bool edit_front_matter(const fs::path& card, std::string_view complaint,
   }
   if (!changed) return false;
   const std::string rest = text.substr(parts->yaml_start + parts->yaml.size());
-  write_text(card, _with_log("---\n" + well_formed(*changed) + rest, log, today));
+  write_own(file, _with_log("---\n" + well_formed(*changed) + rest, log, today));
   return true;
 }
 

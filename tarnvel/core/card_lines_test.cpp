@@ -5,6 +5,7 @@
 
 #include "tarnvel/base/yaml.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::mutate {
 namespace {
@@ -155,6 +156,21 @@ TEST(CardLines, log_entries_go_to_the_end) {
   EXPECT_EQ(_with_log("a\n\n", "", MAY_1), "a\n\n");
   EXPECT_THAT(_with_log("a", "sent back:\n\n## not a heading", MAY_1),
               HasSubstr("— sent back: ## not a heading_\n"));
+}
+
+TEST(CardLines, a_link_that_takes_the_cards_place_meanwhile_leads_nowhere) {
+  SKIP_WITHOUT_LINKS();
+  const testing::Folder folder;
+  const fs::path card = folder.write("cards/k-1.md", "---\ncard: {}\n---\n");
+  const fs::path kept = folder.write("profile", "kept");
+  const auto change = [&](std::string_view) {
+    fs::remove(card);
+    fs::create_symlink(kept, card);
+    return std::optional<std::string>("card:\n  key: K-1\n");
+  };
+  EXPECT_TRUE(edit_front_matter(card, "", change, "", {}));
+  EXPECT_EQ(folder.read("profile"), "kept");
+  EXPECT_THAT(folder.read("cards/k-1.md"), HasSubstr("key: K-1"));
 }
 
 TEST(CardLines, core_fields_are_set_as_they_are_given) {

@@ -91,7 +91,8 @@ std::optional<std::pair<std::string, std::string>> author(const fs::path& hub) {
 }
 
 std::string git_danger(const fs::path& folder) {
-  for (fs::path above = resolve(folder); !repository::is_top(above); above = above.parent_path()) {
+  fs::path above = resolve(folder);
+  for (; !repository::is_top(above); above = above.parent_path()) {
     const bool has_history = is_dir(above / "objects") && is_dir(above / "refs");
     if (tarnvel::exists(above / "HEAD") && (has_history || tarnvel::exists(above / "commondir"))) {
       return path_text(above) +
@@ -99,6 +100,13 @@ std::string git_danger(const fs::path& folder) {
              "HEAD in there";
     }
     if (above == above.parent_path()) break;
+  }
+  // An agent that may change nothing but cards could have its commands run by us.
+  for (fs::path cards = above; cards.has_relative_path(); cards = cards.parent_path()) {
+    if (cards.filename() == "cards" && is_file(cards.parent_path() / "tarnvel.yml")) {
+      return path_text(above) +
+             " is a repository among a hub's cards, whose settings could run commands: delete .git in there";
+    }
   }
   return "";
 }

@@ -16,8 +16,8 @@ std::string actor(const fs::path& hub);
 /// Name and e-mail for a commit; nothing when git's own are right.
 std::optional<std::pair<std::string, std::string>> author(const fs::path& hub);
 
-/// Why git must not run in the folder: files there, which a clone can bring, would make it take the folder
-/// for a repository whose settings can run commands. "" in most cases.
+/// Why git must not run in the folder: files there, which a clone or an agent can bring, would make it take
+/// the folder for a repository whose settings can run commands. "" in most cases.
 std::string git_danger(const fs::path& folder);
 /// Has git, and what it starts, take only a `.git` for a repository.
 void distrust_bare_repositories(Environment& variables);

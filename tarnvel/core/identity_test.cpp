@@ -96,6 +96,19 @@ TEST(Git, runs_no_command_that_a_clone_brings) {
   EXPECT_EQ(_git({"status"}, hub, 30)->returncode, 0);
 }
 
+TEST(Git, runs_no_command_of_a_repository_among_cards) {
+  const Folder folder;
+  const fs::path section = folder / "hub/cards/web", code = folder / "hub/code";
+  for (const char* name : {"tarnvel.yml", "cards/web/k-1.md", "code/cards/a.md"})
+    folder.write("hub/" + std::string(name), "");
+  for (const fs::path& place : {section, code}) testing::make_repository(place);
+  git(section, {"config", "core.fsmonitor", "echo ran > '" + (folder / "ran").generic_string() + "';"});
+
+  EXPECT_NE(_git({"status"}, section, 30)->returncode, 0);
+  EXPECT_FALSE(tarnvel::exists(folder / "ran"));
+  EXPECT_EQ(git_danger(code / "cards"), "");
+}
+
 TEST(Git, settings_of_the_environment_stay) {
   const Folder folder;
   const Env count("GIT_CONFIG_COUNT", "1"), key("GIT_CONFIG_KEY_0", "user.name"),

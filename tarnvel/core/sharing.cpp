@@ -87,8 +87,10 @@ std::string outside_names(const std::vector<Commit>& commits) {
 /// While a merge is open, the others' files wait in the index as it has taken them: those are no changes of
 /// ours.
 int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, bool is_merging) {
-  std::vector<std::string> args = {"status",       "--porcelain",           "-z",
-                                   "--no-renames", "--untracked-files=all", "--"};
+  // Git would run what the settings of a repository inside the hub say, and shares none of its changes.
+  std::vector<std::string> args = {
+      "status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--ignore-submodules=dirty",
+      "--"};
   args.insert(args.end(), own.begin(), own.end());
   const std::string files = ask(hub, args).value_or("");
   int count = 0;

@@ -134,6 +134,17 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   EXPECT_THAT(unpushed_outside(root), EndsWith(" Change code.c"));
 }
 
+TEST_F(Sharing, runs_no_command_of_a_repository_in_the_hub) {
+  folder.write("repo/the hub/cards/web/a.md", "a\n");
+  testing::make_repository(hub / "cards/web");
+  git(root, {"add", "."});
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(hub / "cards/web",
+      {"config", "core.fsmonitor", "echo ran > '" + (folder / "ran").generic_string() + "';"});
+  EXPECT_TRUE(unshared(hub));
+  EXPECT_FALSE(tarnvel::exists(folder / "ran"));
+}
+
 TEST_F(Sharing, tells_what_to_finish_first) {
   git(root, {"remote", "add", "origin", "../origin.git"});
   git(root, {"branch", "others"});

@@ -135,6 +135,22 @@ class EngineTest(unittest.TestCase):
             )
             self.assertIn("<title>&lt;A&gt;", (hub / "site/index.html").read_text("utf-8"))
 
+    def test_puts_no_script_in_the_place_of_the_themes(self):
+        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+            hub = Path(folder)
+            (hub / "cards").mkdir()
+            (hub / "tarnvel.yml").write_text("")
+            (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n")
+            config = load_config(str(hub / "mkdocs.yml"), theme="material")
+            theme = Path(next(place for place in config["theme"].dirs if os.path.isdir(f"{place}/assets")))
+            script = next(theme.glob("assets/javascripts/bundle.*.js"))
+            own = hub / "cards" / script.relative_to(theme)
+            own.parent.mkdir(parents=True)
+            own.write_text("theirs()")
+            config["plugins"].events["pre_build"].append(make_hooks(hub)[0])
+            build(config)
+            self.assertEqual((hub / "site" / script.relative_to(theme)).read_bytes(), script.read_bytes())
+
 
 class SettingsTest(unittest.TestCase):
     def test_what_a_team_has_set_has_its_effect(self):

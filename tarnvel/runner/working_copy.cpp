@@ -276,12 +276,13 @@ void WorkingCopy::update_persons_clone() const {
   if (git_facts::branch_of(clone) != home_ || !merges::obstacle(clone).empty() || !has(hers, now)) return;
   // Her new card would no longer be the only one with its key.
   if (is_key_in_use(path_, hers, now, clone)) return;
+  // Whole, for git takes a name that begins with "-" for an option, and one of them runs commands.
+  const std::string branch = "refs/heads/" + home_;
   // From here, for a fetch from the cloud would change what she sees of it even where git then refuses.
   const bool is_done =
-      git({"fetch", "--quiet", "--no-tags", path_.string(), home_}, clone).empty() &&
+      git({"fetch", "--quiet", "--no-tags", path_.string(), branch}, clone).empty() &&
       git({"-c", "merge.autoStash=false", "merge", "--quiet", "--ff-only", now}, clone).empty();
-  if (is_done)
-    git({"fetch", "--quiet", "--no-tags", path_.string(), home_ + ":refs/remotes/origin/" + home_}, clone);
+  if (is_done) git({"fetch", "--quiet", "--no-tags", path_.string(), branch + ":" + of_others()}, clone);
 }
 
 std::string WorkingCopy::answer(const std::vector<std::string>& args) const {

@@ -178,6 +178,19 @@ TEST_F(WorkingCopies, take_a_persons_along_where_nothing_is_in_the_way) {
   EXPECT_TRUE(is_file(hers / "third.md"));
 }
 
+TEST_F(WorkingCopies, take_no_branch_for_an_option) {
+  const std::string branch = "refs/heads/--upload-pack=touch${IFS}ran;git-upload-pack";
+  for (const fs::path& repository : {cloud.repository(), hers}) {
+    testing::git(repository, {"update-ref", branch, "main"});
+    testing::git(repository, {"symbolic-ref", "HEAD", branch});
+  }
+  agent.plan({{{"write", (clone() / "notes.md").string()}, {"text", ""}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_TRUE(is_file(hers / "notes.md"));
+  EXPECT_FALSE(is_file(hers / "ran"));
+}
+
 TEST_F(WorkingCopies, keep_what_nobody_shares_without_a_word) {
   agent.plan({{{"write", (clone() / "shop.secrets.env").string()}, {"text", "KEY=1"}}});
   start();

@@ -194,7 +194,7 @@ int File::open(const fs::path& path, Purpose purpose) {
       // Without O_NONBLOCK a named pipe would keep us waiting for a writer.
       return with(O_RDONLY | O_NONBLOCK, 0);
     case Purpose::OVERWRITE:
-      return with(O_WRONLY | O_TRUNC, 0);
+      return with(O_WRONLY | O_TRUNC | O_NOFOLLOW, 0);
     case Purpose::APPEND:
       return with(O_WRONLY | O_CREAT | O_APPEND, 0666);
     case Purpose::CREATE:

@@ -185,7 +185,8 @@ void complete_draft(const Config& cfg, const fs::path& card, std::string_view ty
   const packs::PackCardType* type = card_type_of(cfg, type_id);
   if (!type) return;
   const auto lock = locks::lock_card(card);
-  const std::string text = read_text(card);
+  const fs::path file = resolve(card);
+  const std::string text = read_text(file);
   const auto front = front_matter(text);
   if (!front) return;
 
@@ -219,7 +220,7 @@ void complete_draft(const Config& cfg, const fs::path& card, std::string_view ty
   };
   if (!values.empty()) log_entry(join(values, ", "));
   if (!headings.empty()) log_entry("sections added", ": " + join(headings, " · "));
-  write_text(card, completed);
+  write_own(file, completed);
 }
 
 std::string node_text(const Config& cfg, std::string_view key, const std::string& section,

@@ -45,7 +45,7 @@ Written write_checked(const fs::path& card, const std::string& old_text, std::st
   if (merges::unchosen(old_text).empty()) new_text = merges::as_words(std::move(new_text));
   const bool log_as_request = request_edited && !options.log_request.empty();
   new_text = _with_log(std::move(new_text), log_as_request ? options.log_request : log, options.today);
-  write_text(card, new_text);
+  write_own(card, new_text);
   if (request_edited) {
     const auto section = request::request_section(new_text), before = request::request_section(old_text);
     request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt,
@@ -145,12 +145,13 @@ BodyEditResult edit_body(const fs::path& card, std::string_view body, const Body
   if (trim(content).empty()) throw ValueError("empty body — refusing to wipe the card");
 
   auto lock = locks::lock_card(card);
-  const std::string old_text = read_text(card);
+  const fs::path file = resolve(card);
+  const std::string old_text = read_text(file);
   const FrontMatter parts = front_matter_of(card, old_text);
   const std::size_t fence = parts.yaml_start + parts.yaml.size() + 1;
   const std::string head = old_text.substr(0, old_text.find('\n', fence));
   const std::string new_body = "\n" + content + "\n";
-  const Written written = write_checked(card, old_text, head + "\n" + new_body, options.log, options);
+  const Written written = write_checked(file, old_text, head + "\n" + new_body, options.log, options);
   lock.unlock();  // the judge reads the whole hub
   if (options.saved) options.saved();
 
@@ -168,7 +169,8 @@ BodyEditResult edit_body(const fs::path& card, std::string_view body, const Body
 SectionEditResult edit_sections(const fs::path& card, const Value& edits, const BodyOptions& options) {
   if (edits.list().empty()) throw ValueError("sections must be a non-empty list");
   auto lock = locks::lock_card(card);
-  const std::string old_text = read_text(card);
+  const fs::path file = resolve(card);
+  const std::string old_text = read_text(file);
   const std::size_t body_start = front_matter_of(card, old_text).end;
   const std::string body = old_text.substr(body_start);
   const std::vector<CardSection> current = sections::split_sections(body);
@@ -196,7 +198,7 @@ SectionEditResult edit_sections(const fs::path& card, const Value& edits, const 
     if (who.empty()) who = "manager";
     const std::string log =
         options.log.empty() ? section_log(result.applied, who, options.surface) : options.log;
-    Written written = write_checked(card, old_text, std::move(new_text), log, options);
+    Written written = write_checked(file, old_text, std::move(new_text), log, options);
     lock.unlock();  // the judge reads the whole hub
     if (options.saved) options.saved();
     result.requestEdited = written.request_edited;

@@ -60,7 +60,8 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   const std::string after = relative(files, path_text(card.parent_path())).value_or(files) + "/";
   if (before == after) return;
   const auto lock = locks::lock_card(card);
-  const std::string old_text = read_bytes(card);
+  const fs::path file = resolve(card);
+  const std::string old_text = read_bytes(file);
   std::string text;
   std::size_t from = 0;
   for (std::size_t at; (at = old_text.find(before, from)) != std::string::npos; from = at + before.size()) {
@@ -70,7 +71,7 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   }
   text.append(old_text, from);
   if (text == old_text) return;
-  write_text(card, text);
+  write_own(file, text);
   const std::string shown = fold_newlines(text);
   const std::string shown_before = fold_newlines(old_text);
   if (request::request_changed(shown_before, shown)) {

@@ -214,7 +214,8 @@ void fill_card(const fs::path& card, const std::string& summary, const std::vect
   if (trim(summary).empty()) return;
 
   const auto lock = locks::lock_card(card);
-  std::string text = read_text(card);
+  const fs::path file = resolve(card);
+  std::string text = read_text(file);
   const std::size_t summary_at = find_line(text, std::string(MARK).append(HEADING) + "\n");
   const bool there = summary_at != std::string::npos;
   // Cards of a pack may have no such section: the words go before the first one.
@@ -222,7 +223,7 @@ void fill_card(const fs::path& card, const std::string& summary, const std::vect
   const std::size_t end = there ? std::min(find_line(text, MARK, start + 1), text.size()) : start;
   text.replace(start, end - start,
                sections::render_block(HEADING, sections::indent_headings(summary), false));
-  write_text(card, well_formed(std::move(text)));
+  write_own(file, well_formed(std::move(text)));
 }
 
 }  // namespace tarnvel::nodes

@@ -130,6 +130,22 @@ def _leave_foreign_files_out(engine, files, config):
     return files
 
 
+def _keep_theme(files, config):
+    """A script of the hub's in the place of the theme's would run on every page."""
+    theme, docs = config["theme"], config["docs_dir"]
+    covering = [
+        file
+        for file in (*files.javascript_files(), *files.css_files())
+        if os.path.isfile(os.path.join(docs, file.src_path))
+        and any(os.path.isfile(os.path.join(folder, file.src_path)) for folder in theme.dirs)
+    ]
+    for file in covering:
+        files.remove(file)
+    if covering:
+        files.add_files_from_theme(theme.get_env(), config)
+    return files
+
+
 def _read_any_page(*_, page, **__):
     """One file that is no UTF-8, or a link that leads nowhere, would end the whole build."""
     try:
@@ -228,7 +244,7 @@ def make_hooks(hub_dir):
     follower = Follower(hub_dir, functools.partial(_check_settings, engine), doorkeeper.ask)
 
     def on_files(files, *, config, **_):
-        return _leave_foreign_files_out(engine, files, config)
+        return _keep_theme(_leave_foreign_files_out(engine, files, config), config)
 
     def on_pre_build(config, **_):
         theme = config["theme"]

@@ -243,12 +243,16 @@ void require_trust(const fs::path& hub, harness::Launch& launch) {
   const fs::path top = playbooks::mcp_json_path(hub).parent_path(), skills = playbooks::skills_root(hub);
   std::vector<fs::path> folders = {top, resolve(launch.cwd)};
   while (folders.back() != folders.back().parent_path()) folders.push_back(folders.back().parent_path());
-  for (const fs::path& folder : folders) {
-    // What lies there is the person's own.
-    if (folder == resolve(home_folder())) continue;
-    const std::optional<fs::path> file = playbooks::foreign_file(folder);
-    if (!file || harness::is_trusted(folder)) continue;
+  const auto require = [](const fs::path& folder, const std::optional<fs::path>& file) {
+    // What lies at home is the person's own.
+    if (!file || resolve(folder) == resolve(home_folder()) || harness::is_trusted(folder)) return;
     throw RuntimeError(fill(DISTRUSTED, {{"file", file->string()}, {"folder", folder.string()}}));
+  };
+  for (const fs::path& folder : folders) require(folder, playbooks::foreign_file(folder));
+  // It takes helpers from the further folders, too, and their skills run commands unasked.
+  for (const fs::path& folder : launch.dirs) {
+    const fs::path helpers = folder / ".claude/agents";
+    if (!list_names(helpers).empty()) require(folder, helpers);
   }
   if (harness::is_trusted(top)) return;
   // The name of a skill that is missing there would stand for one that lies deeper.

@@ -18,6 +18,7 @@ using testing::eventually;
 using testing::FakeAgent;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using ::testing::StartsWith;
 
 class AgentRun : public ::testing::Test {
  protected:
@@ -159,6 +160,18 @@ TEST_F(AgentRun, what_a_clone_brings_along_runs_only_where_the_person_trusts_it)
   const std::string last_start = agent.log().substr(agent.log().rfind("argv "));
   EXPECT_THAT(last_start, HasSubstr(",Skill(progress-p),Skill(progress-p:*)\""));
   EXPECT_THAT(last_start, Not(HasSubstr("Skill(checkpoint-p)"))) << "a deeper folder could have one";
+}
+
+TEST_F(AgentRun, helpers_from_further_folders_wait_for_trust_too) {
+  const testing::Env settings("CLAUDE_CONFIG_DIR", folder.path().string());
+  testing::make_repository(folder.path());
+  for (const std::string place : {"hub", "app"}) {
+    const fs::path helper = folder.write(place + "/.claude/agents/helper.md", "");
+    EXPECT_THAT(begin().get().error,
+                StartsWith("trust this folder first: " + helper.parent_path().string() + " could"));
+    fs::remove(helper);
+  }
+  EXPECT_TRUE(begin().get().ok);
 }
 
 TEST_F(AgentRun, an_agent_that_never_reads_is_stopped) {
