@@ -45,7 +45,8 @@ void require_startable(const config::Config& cfg, const cards::CardRecord& card)
 
 /// Commits the claim and pushes it. One that was made before may be shared by now.
 void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
-  const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
+  const auto commit = hub_commit::commit_and_push(hub, sharing::with_old_places(hub, {start.path}),
+                                                  start.key + ": " + start.reason,
                                                   {.author = identity::author(hub), .hub_only = true});
   const bool was_committed = start.already && commit.note.starts_with("nothing to commit");
   if (start.already && (commit.root.empty() || (was_committed && !sharing::is_unpushed(start.path)))) return;

@@ -22,6 +22,8 @@ using config::Config;
 inline constexpr std::string_view NO_STORY_FOLDER = "misc";
 /// The folder name of a story title, which others may share; "misc" when nothing is left of it.
 std::string _slug(std::string_view title);
+/// The same for a folder that is to be the story's own: "misc-1c2d3e" when nothing is left of the title.
+std::string folder_name(std::string_view title);
 /// The id of the section that people name by id or alias, in any letter case. `ValueError` for one that the
 /// hub does not have, or, where it declares none, that cannot be a section folder.
 std::string resolve_section(const Config& cfg, std::string_view section);

@@ -198,8 +198,8 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
 std::string share(const fs::path& hub, const std::vector<fs::path>& paths, const std::string& message) {
   const std::string saved = "It is saved on this computer only: ";
   if (const std::string open = merges::obstacle(hub); !open.empty()) return saved + open;
-  const CommitResult result =
-      commit_and_push(hub, paths, message, {.author = identity::author(hub), .hub_only = true});
+  const CommitResult result = commit_and_push(hub, sharing::with_old_places(hub, paths), message,
+                                              {.author = identity::author(hub), .hub_only = true});
   if (result.root.empty()) return "";
   if (result.pushed || result.note.starts_with("nothing to commit")) return left_out_note(result);
   const std::optional<sharing::Unshared> unshared = sharing::unshared(hub);

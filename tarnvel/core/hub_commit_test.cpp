@@ -244,6 +244,21 @@ TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
   EXPECT_EQ(share(hub, {"a.md"}, "x"), "");
 }
 
+TEST_F(HubCommit, a_moved_card_does_not_stay_at_its_old_place_for_the_team) {
+  add_origin();
+  folder.write("repo/hub/releases/1/index.md", "1\n");
+  git(root, {"add", "."});
+  git(root, {"commit", "-qm", "Release"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  fs::create_directory(hub / "story");
+  fs::rename(hub / "a.md", hub / "story/a.md");
+  fs::rename(hub / "releases/1", hub / "releases/2");
+  fs::remove(hub / "b.md");
+  EXPECT_EQ(share(hub, {"story/a.md", "releases/2/index.md"}, "x"), "");
+  EXPECT_EQ(git(root, {"show", "--format=", "--name-status", "--no-renames", "HEAD"}),
+            "D\thub/a.md\nA\thub/releases/2/index.md\nA\thub/story/a.md");
+}
+
 TEST_F(HubCommit, names_what_git_is_told_to_ignore) {
   add_origin();
   git(root, {"push", "-q", "-u", "origin", "HEAD"});

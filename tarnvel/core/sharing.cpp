@@ -1,6 +1,7 @@
 #include "tarnvel/core/sharing.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "tarnvel/base/errors.h"
@@ -155,6 +156,11 @@ std::string obstacle(const fs::path& hub) {
   return files.empty() ? "" : files.front().path + ": " + files.front().why;
 }
 
+/// Whether no other file has that name, as a card's. Pages, trackers and pictures are called alike.
+bool is_name_of_one(const std::string& name) {
+  return suffix(name) == ".md" && !name.starts_with('_') && name != "index.md";
+}
+
 /// Whether others have pushed to the branch, or have all of it in the usual one. People have two computers.
 bool is_shared_branch(const fs::path& hub, const std::string& usual) {
   std::vector<std::string> ours = {one_answer(hub, {"config", "user.email"})};
@@ -235,6 +241,22 @@ std::vector<std::string> never_shared(const fs::path& hub) {
 std::string unpushed_outside(const fs::path& hub) {
   if (one_answer(hub, {"remote"}).empty()) return "";
   return outside_names(unpushed(hub, own_paths_in(hub)));
+}
+
+std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path> files) {
+  const std::string gone = ask(hub, {"ls-files", "--deleted", "-z"}).value_or("");
+  std::vector<fs::path> old_places;
+  for (const std::string_view name : split(gone, std::string_view("\0", 1))) {
+    const fs::path place(name);
+    const auto was_there = [&](const fs::path& file) {
+      return file.filename() == place.filename() &&
+             one_answer(hub, {"ls-files", "--", path_text(hub / file)}).empty();
+    };
+    if (is_name_of_one(place.filename().string()) && std::ranges::any_of(files, was_there))
+      old_places.push_back(place);
+  }
+  std::ranges::move(old_places, std::back_inserter(files));
+  return files;
 }
 
 bool is_unpushed(const fs::path& file) {

@@ -36,6 +36,10 @@ std::vector<std::string> never_shared(const fs::path& hub);
 /// "1c2d3e4 Try a cache · 5f6a7b8 Measure it", the first of many; "" without any, or without a remote.
 std::string unpushed_outside(const fs::path& hub);
 
+/// These files of the hub, absolute or relative to it, with the old places of cards that were moved since the
+/// last commit: committed without them, a card would be there twice.
+std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path> files);
+
 /// Whether a commit of the file has reached no remote; false without one.
 bool is_unpushed(const fs::path& file);
 

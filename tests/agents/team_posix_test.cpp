@@ -198,6 +198,14 @@ TEST_F(Team, a_claim_takes_no_unfinished_code_along) {
               AllOf(HasSubstr("1 change is only on this computer"), HasSubstr("Half of it")));
 }
 
+TEST_F(Team, a_card_that_was_moved_and_claimed_is_there_once) {
+  fs::create_directory(ana.clone() / "hub/cards/a/shop");
+  fs::rename(ana.clone() / "hub/cards/a/k-1.md", ana.clone() / "hub/cards/a/shop/k-1.md");
+  EXPECT_THAT(ana.dovrask({"--project", "shop", "card", "start", "K-1"}), HasSubstr("committed and pushed"));
+  ben.pull();
+  EXPECT_THAT(ben.dovrask({"--project", "shop", "card", "start", "K-1"}), HasSubstr("K-1 is held by ana"));
+}
+
 TEST_F(Team, a_claim_that_nobody_got_can_still_be_shared) {
   const auto start = [&] { return ben.dovrask({"--project", "shop", "card", "start", "K-1"}); };
   const fs::path busy = ben.write(".git/index.lock", "");

@@ -75,9 +75,15 @@ TEST_F(CardTemplates, stories_that_are_spelled_alike_lie_apart) {
     return card_new(config, key, "be", story).parent_path().filename().string();
   };
   const std::tuple<const char*, const char*, const char*> steps[] = {
-      {"K-1", "", "misc"},           {"K-2", "Оплата", "misc-2"}, {"K-3", "支払い", "misc-3"},
-      {"K-4", " оплата ", "misc-2"}, {"K-5", "C++ SDK", "c-sdk"}, {"K-6", "C# SDK", "c-sdk-2"},
-      {"K-7", "C++ sdk", "c-sdk"},   {"K-8", "Log in", "log-in"}, {"K-9", "log-in", "log-in"},
+      {"K-1", "", "misc"},
+      {"K-2", "Оплата", "misc-2a16be"},
+      {"K-3", "支払い", "misc-e78820"},
+      {"K-4", " оплата ", "misc-2a16be"},
+      {"K-5", "C++ SDK", "c-sdk"},
+      {"K-6", "C# SDK", "c-sdk-2"},
+      {"K-7", "C++ sdk", "c-sdk"},
+      {"K-8", "Log in", "log-in"},
+      {"K-9", "log-in", "log-in"},
       {"K-10", "", "misc"},
   };
   for (const auto& [key, story, folder] : steps) EXPECT_EQ(folder_of(key, story), folder) << story;

@@ -1,3 +1,4 @@
+#include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/card_templates.h"
@@ -10,7 +11,7 @@ namespace {
 
 /// Whether the cards of that story may lie there.
 bool fits(const Config& cfg, const fs::path& folder, std::string_view story) {
-  bool others = folder.filename() == NO_STORY_FOLDER;
+  bool others = false;
   for (const std::string& name : list_names(folder)) {
     if (!packs::is_visible_name(name) || suffix(name) != ".md") continue;
     const auto card = cards::parse_card(cfg, folder / name);
@@ -24,6 +25,14 @@ bool fits(const Config& cfg, const fs::path& folder, std::string_view story) {
 }  // namespace
 
 std::string _slug(std::string_view title) { return slug(title, NO_STORY_FOLDER); }
+
+std::string folder_name(std::string_view title) {
+  constexpr std::size_t HASH_LENGTH = 6;
+  const std::string name = _slug(title);
+  // Numbers would give different stories the same folder in two clones, and it shows only one of them.
+  return name == NO_STORY_FOLDER ? name + "-" + sha256_hex(folded(collapse(title))).substr(0, HASH_LENGTH)
+                                 : name;
+}
 
 std::string resolve_section(const Config& cfg, std::string_view section) {
   const std::string name = folded(section);
@@ -50,7 +59,7 @@ std::string section_folder(const Config& cfg, std::string_view section) {
 fs::path card_dir(const Config& cfg, std::string_view section, std::string_view story) {
   const fs::path parent = cfg.cards / resolve_section(cfg, section);
   if (trim(story).empty()) return parent / NO_STORY_FOLDER;
-  const std::string name = _slug(story);
+  const std::string name = folder_name(story);
   fs::path folder = parent / name;
   for (int n = 2; !fits(cfg, folder, story); ++n) folder = parent / (name + "-" + std::to_string(n));
   return folder;

@@ -38,6 +38,13 @@ std::string doubled_card(const std::string& key, const std::vector<std::string>&
          lower(key) + ", and `parent:` and `dependsOn:` of the cards that mean it";
 }
 
+/// A folder shows the first node of its tier only.
+std::string hidden_nodes(const std::string& folder, const std::vector<std::string>& keys) {
+  return listed({keys.begin() + 1, keys.end()}) + " cannot be seen, for " + keys[0] +
+         " lies in the same folder, " + folder +
+         " — move each into a folder of its own, with the cards that have it as `parent:`";
+}
+
 /// What a merge has left in the card's file: marks of git, or the keys of both sides.
 std::vector<std::string> traces_of_merges(const Config& cfg, const fs::path& card) {
   std::string text;
@@ -77,10 +84,13 @@ std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections
   std::vector<fs::path> records;
   std::map<std::string, std::vector<std::string>> files_by_key, keys_by_status, keys_by_unread,
       keys_by_dependency, keys_by_parent;
+  std::map<std::pair<std::string, std::string>, std::vector<std::string>> nodes_by_place;  // folder and type
   for (const SectionCards& section : sections) {
     for (const CardRecord& card : section.cards) {
       records.push_back(card.path);
       if (!card.parent.empty()) keys_by_parent[card.parent].push_back(card.key);
+      if (card.node)
+        nodes_by_place[{shown_path(card.path.parent_path(), cfg.root), card.type}].push_back(card.key);
       files_by_key[upper(card.key)].push_back(shown_path(card.path, cfg.root));
       if (!has_known_status(cfg, card)) keys_by_status[card.status].push_back(card.key);
       for (const std::string& fault : card.unread) keys_by_unread[fault].push_back(card.key);
@@ -91,6 +101,9 @@ std::vector<std::string> find_doubts(const Config& cfg, const Sections& sections
   std::vector<std::string> doubts = traces_of_merges(cfg, records);
   for (const auto& [key, files] : files_by_key) {
     if (files.size() > 1) doubts.push_back(doubled_card(key, files));
+  }
+  for (const auto& [place, keys] : nodes_by_place) {
+    if (keys.size() > 1) doubts.push_back(hidden_nodes(place.first, keys));
   }
   for (const auto& [status, keys] : keys_by_status) {
     doubts.push_back("the hub has no status " + literal(status) +

@@ -21,6 +21,8 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
   hub.write_card("b/done.md", "key: K-20, status: Done, dependsOn: K-98");
   hub.write_card("b/story.md",
                  "key: ST-1, type: story, status: Parked, parent: EP-1, estimateHours: none, deadline: 1.5.");
+  hub.write_card("b/wish.md", "key: ST-2, type: story");
+  hub.write_card("b/epic.md", "key: EP-2, type: epic");
   hub.write_card(
       "b/dates.md",
       "key: K-24, estimateHours: '1,5', spentHours: 0, progress: 50%, deadline: 31.12.2026, finishedOn: ''");
@@ -44,6 +46,8 @@ TEST(Doubts, name_what_readable_cards_get_wrong) {
                   "that was moved twice, delete the copy that is out of date; else give the newer card a "
                   "new key: its `key:`, its heading, its file name and its folder cards/_files/k-1, and "
                   "`parent:` and `dependsOn:` of the cards that mean it",
+                  "ST-2 cannot be seen, for ST-1 lies in the same folder, cards/b — move each into a folder "
+                  "of its own, with the cards that have it as `parent:`",
                   "the hub has no status 'Accepted', it counts as one to do: "
                   "K-2, K-3, K-4, K-5, K-6 and 2 more",
                   "deadline '1.5.' is no date like 2025-03-05 and does not count: ST-1",

@@ -192,9 +192,9 @@ TEST_F(Discovery, DifferentSectionsAndStoriesStayApartInEveryScript) {
             R"(["section", "section-2", "section-3"])");
   EXPECT_EQ(cfg().section_titles.at("section-2"), "Доставка");
   const auto place = [&](const std::string& key) { return shown_path(card(key).path, cfg().root); };
-  EXPECT_EQ(place("SH-1"), "cards/section/misc-2/sh-1.md");
-  EXPECT_EQ(place("SH-2"), "cards/section/misc-3/sh-2.md");
-  EXPECT_EQ(place("SH-3"), "cards/section-2/misc-2/sh-3.md");
+  EXPECT_EQ(place("SH-1"), "cards/section/misc-eefede/sh-1.md");
+  EXPECT_EQ(place("SH-2"), "cards/section/misc-92f2b1/sh-2.md");
+  EXPECT_EQ(place("SH-3"), "cards/section-2/misc-eefede/sh-3.md");
   const Map more = add_cards(hub, "ДОСТАВКА", "", {"- Самовывоз"}, "ana");
   EXPECT_EQ(json_line(more.get("created")), R"(["SH-5"])");
   EXPECT_THAT(place("SH-5"), ::testing::StartsWith("cards/section-2/"));

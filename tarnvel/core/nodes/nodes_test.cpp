@@ -139,6 +139,12 @@ TEST_F(Nodes, new_nodes_have_a_folder_of_their_own) {
   EXPECT_EQ(rel(proposed), "cards/backend/pay/pay-later-2/st-3.md");
   EXPECT_THAT(card("ST-3").labels, ElementsAre("agent-authored"));
   EXPECT_FALSE(request::has_request(read_text(proposed)));
+
+  // As in two clones, which know nothing of each other's.
+  const fs::path shop = new_node(cfg, "story", "ST-4", "web", "Магазин", ANA).parent_path();
+  EXPECT_EQ(playbooks::card_dir(cfg, "web", "магазин"), shop);
+  remove_tree(shop);
+  EXPECT_NE(new_node(cfg, "story", "ST-4", "web", "Заказы", ANA).parent_path(), shop);
 }
 
 TEST_F(Nodes, awkward_titles_are_read_as_they_were_given) {

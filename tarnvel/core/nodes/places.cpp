@@ -187,9 +187,9 @@ std::string node_rel_dir(const Config& cfg, const fs::path& card) {
 }
 
 fs::path free_folder(const fs::path& parent, std::string_view title) {
-  const std::string name(first(playbooks::_slug(title), LONGEST_FOLDER));
+  const std::string name(first(playbooks::folder_name(title), LONGEST_FOLDER));
   fs::path folder = parent / name;
-  for (int number = 2; tarnvel::exists(folder) || folder.filename() == playbooks::NO_STORY_FOLDER; ++number)
+  for (int number = 2; tarnvel::exists(folder); ++number)
     folder = parent / (name + "-" + std::to_string(number));
   return folder;
 }
