@@ -13,7 +13,10 @@ async function assign(board, name) {
 
 journey(
   'fields are saved when they are left, and a refused one keeps what was typed',
-  {},
+  {
+    prepare: (board) =>
+      board.edit('tarnvel.yml', (text) => text.replace('[mail, tablet]', '[mail, Enterprise]')),
+  },
   async (board, page) => {
     await board.goTo('card=TS-14');
     await board.press(/more fields/);
@@ -25,7 +28,9 @@ journey(
     await page.keyboard.press('l');
     await page.locator('#set-estimateHours').blur();
     await page.locator('#set-labels').click();
-    await board.choose('mail');
+    // Enter takes the first label, and does not look for one that begins with "Enter".
+    await page.getByRole('menuitemcheckbox', { name: 'mail' }).waitFor();
+    await page.keyboard.press('Enter');
     await page.keyboard.press('Escape');
     for (const line of [
       /assignee: "?olga/,

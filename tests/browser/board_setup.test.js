@@ -1,5 +1,6 @@
 // A person sets up a project, and goes on from there in her own words.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import { journey } from './board.js';
 import { until } from './support.js';
@@ -94,8 +95,14 @@ journey(
     await page.getByText('Short name, description, sections').click();
     assert.equal(await page.getByLabel('Short name').inputValue(), 'year-end');
     await page.getByLabel('Short name').fill('Year End!');
+    execFileSync('git', ['init', '--quiet', board.machine.path('code/ledger')]);
+    await page.getByLabel('Folder').fill(board.machine.path('code'));
+    await board.press('Continue');
+    await page.getByLabel('ledger').check();
+    await board.press('Back');
     await page.getByLabel('Folder').fill(board.machine.path('home'));
     await board.press('Continue');
+    await page.getByLabel('ledger').click();
     await board.sees('No repository lies in that folder.');
     await board.press('Continue');
     await board.press('Add a person');

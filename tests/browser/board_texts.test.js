@@ -38,6 +38,15 @@ journey(
   },
 );
 
+journey('headings that differ at their end only can be told apart', {}, async (board) => {
+  board.edit(board.cardFile('TS-14'), (text) =>
+    text.replace('## Progress log', '## Export (PDF)\n\nOne.\n\n## Export (CSV)\n\nTwo.\n\n## Progress log'),
+  );
+  await board.goTo('card=TS-14');
+  for (const name of ['Export (PDF)', 'Export (CSV)'])
+    await board.panel.getByRole('heading', { name, exact: true }).waitFor();
+});
+
 journey('a pasted image stays with its card when that moves to another depth', {}, async (board) => {
   await board.goTo('card=TS-14');
   await board.press('Edit Summary');

@@ -103,6 +103,7 @@ journey(
     );
     await board.goTo('layout=list&card=TS-5');
     await page.locator('.outline').getByRole('link', { name: 'Take a tool back at the desk' }).waitFor();
+    assert.equal(await page.locator('.group-row [aria-haspopup]').count(), 0);
     // No way leads back from the last status, so it asks.
     await board.pressUntil('a', 'the question', () => board.dialog.count());
     await board.inspect('last decision');

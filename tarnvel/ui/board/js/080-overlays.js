@@ -115,7 +115,9 @@ function placeMenu(menu, anchor) {
 function walkMenu(event) {
   const items = [...event.currentTarget.querySelectorAll('button')];
   const at = items.indexOf(document.activeElement);
-  const begins = (item) => item.textContent.toLowerCase().startsWith(event.key.toLowerCase());
+  // The name of a key is no letter: Enter chooses, though an item may begin with that word.
+  const begins = (item) =>
+    event.key.length === 1 && item.textContent.toLowerCase().startsWith(event.key.toLowerCase());
   const named = [...items.slice(at + 1), ...items.slice(0, at + 1)].find(begins);
   const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
   if (to === undefined && (!named || event.key === ' ')) return;

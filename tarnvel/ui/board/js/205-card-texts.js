@@ -8,8 +8,14 @@ function afterTextEdit(reply) {
     toast('Saved. Cards were planned for the old words: decide whether they still fit.', { tone: 'warning' });
 }
 
-/** What the heading says to people, without its picture and the words to agents, which are in capitals. */
-const headingText = (heading) => withoutEmoji(heading).replace(/ (\(|— )[^()]*[A-Z]{2}.*$/, '');
+/**
+ * What the heading says to people. Those of the templates begin with a picture, and may end with words to agents, in
+ * capitals; "Export (PDF)" is somebody's own.
+ */
+function headingText(heading) {
+  const text = withoutEmoji(heading);
+  return text === heading ? text : text.replace(/ (\(|— )[^()]*[A-Z]{2}.*$/, '');
+}
 
 const sectionNamed = ({ sections }, heading) => sections.find((section) => section.heading === heading);
 

@@ -135,7 +135,7 @@ function groupRow(row) {
     node ? [h('span.key', node.key), cardTitleLink(node)] : h('span.title', group.title),
     h('span.marks', job && workMark(job), phaseBadge(group.phase), !row.open && h('span.faint', concerns)),
     progressOf(group.stats) ?? h('span.progress'),
-    group.id || node
+    node || (group.id && innerTier())
       ? moreButton(`Actions for ${node?.key ?? group.title}`, () => (node ? nodeEntries(node) : promote))
       : h('span.unfoldable'),
   );

@@ -158,11 +158,18 @@ function materialStep(form, missions) {
       }),
       h('span.grows', h('strong', repo.name), h('span.faint', repo.origin || repo.path)),
     );
+  // What was ticked before the folder was changed belongs to the hub, too: it is shown, and can be unticked.
+  const tickedElsewhere = (repos) =>
+    values.repos
+      .filter(({ path }) => !repos.some((repo) => repo.path === path))
+      .map(({ id, path }) => ({ name: id, path }));
   return [
     h(
       'fieldset.field',
       h('legend', 'Code that belongs to it'),
-      loaded(found, ({ repos }) => rowList(repos.map(repository), 'No repository lies in that folder.')),
+      loaded(found, ({ repos }) =>
+        rowList([...repos, ...tickedElsewhere(repos)].map(repository), 'No repository lies in that folder.'),
+      ),
       refusalOf(form, 'repos'),
     ),
     rowsField(form, 'remote_repos', 'Code that lies elsewhere', {
