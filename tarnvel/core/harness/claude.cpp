@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
@@ -145,6 +148,28 @@ Words model_names(const List& models) {
   return names;
 }
 
+/// The model that the person has set for work in that folder.
+std::string usual_model(const fs::path& folder) {
+  constexpr const char* VARIABLE = "ANTHROPIC_MODEL";
+  const std::string own_folder = env("CLAUDE_CONFIG_DIR");
+  const fs::path home = own_folder.empty() ? home_folder() / ".claude" : fs::path(own_folder);
+  Words models, settings_models;
+  for (const fs::path& file : {folder / ".claude" / "settings.local.json",
+                               folder / ".claude" / "settings.json", home / "settings.json"}) {
+    try {
+      const Value settings = json_parse(read_bytes(file));
+      models.push_back(settings.get("env").get(VARIABLE).text());
+      settings_models.push_back(settings.get("model").text());
+    } catch (const Error&) {
+      continue;
+    }
+  }
+  models.push_back(env(VARIABLE));
+  append(models, settings_models);
+  models.push_back(USUAL_MODEL);
+  return *std::ranges::find_if(models, [](const std::string& name) { return !name.empty(); });
+}
+
 class Claude : public Dialect {
  public:
   Words arguments(const Launch& launch) const override {
@@ -170,7 +195,8 @@ class Claude : public Dialect {
     append(words, {"--allowedTools", join(allowed, ","), "--disallowedTools", join(disallowed, ",")});
     for (const fs::path& folder : launch.dirs) append(words, {"--add-dir", folder.string()});
     // A session that goes on would keep the model that it had.
-    const std::string model = launch.resume.empty() ? launch.model : field_text(launch.model, USUAL_MODEL);
+    const std::string model =
+        launch.resume.empty() || !launch.model.empty() ? launch.model : usual_model(launch.cwd);
     if (!model.empty()) words.push_back("--model=" + model);
     if (!launch.resume.empty()) words.push_back("--resume=" + launch.resume);
     return words;

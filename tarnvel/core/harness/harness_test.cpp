@@ -111,8 +111,15 @@ TEST_F(Harness, only_a_write_run_gets_the_shell) {
       << write;
   const std::string chat = arguments_of(DEFAULT_ID, {.resume = "s-1", .editable = {"/no/such/cards"}});
   EXPECT_THAT(chat, HasSubstr("," + edit_rule("/no/such/cards").value() + "|"));
-  EXPECT_TRUE(chat.ends_with("|--model=default|--resume=s-1|")) << "the model chosen before would stay";
   for (const char* bad : {"a b", "--last"}) EXPECT_THROW(start("codex-cli", {.resume = bad}), ValueError);
+}
+
+TEST_F(Harness, a_session_goes_on_with_the_persons_usual_model) {
+  const Env own_folder("CLAUDE_CONFIG_DIR", folder.path().string()), variable("ANTHROPIC_MODEL", {});
+  const Launch launch = {.resume = "s-1"};
+  EXPECT_THAT(arguments_of(DEFAULT_ID, launch), HasSubstr("|--model=default|")) << "the last one would stay";
+  folder.write("settings.json", R"({"model": "haiku"})");
+  EXPECT_THAT(arguments_of(DEFAULT_ID, launch), HasSubstr("|--model=haiku|"));
 }
 
 TEST_F(Harness, a_folder_cannot_widen_the_rules) {
@@ -292,6 +299,20 @@ TEST_F(Harness, trust_in_a_folder_does_not_hold_for_what_is_cloned_into_it) {
   EXPECT_TRUE(is_trusted(folder / "work/notes"));
   EXPECT_FALSE(is_trusted(folder / "work/clone"));
   EXPECT_FALSE(is_trusted(folder.path()));
+}
+
+TEST_F(Harness, trust_in_a_repository_holds_for_its_linked_work_trees) {
+  const Env own_folder("CLAUDE_CONFIG_DIR", folder.path().string());
+  const fs::path main = folder / "main";
+  make_folders(main);
+  testing::make_repository(main);
+  testing::git(main, {"worktree", "add", "-q", "../tree"});
+  folder.write("stranger/.git", "gitdir: " + (main / ".git").generic_string());
+  EXPECT_FALSE(is_trusted(folder / "tree"));
+  const Map trusted{{resolve(main).generic_string(), Map{{"hasTrustDialogAccepted", true}}}};
+  folder.write(".claude.json", json_line(Map{{"projects", trusted}}));
+  EXPECT_TRUE(is_trusted(folder / "tree/hub"));
+  EXPECT_FALSE(is_trusted(folder / "stranger"));
 }
 
 TEST_F(Harness, another_program_takes_the_place_of_a_default_one_that_is_missing) {

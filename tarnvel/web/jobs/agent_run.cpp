@@ -1,5 +1,6 @@
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/identity.h"
@@ -175,8 +176,11 @@ class Supervisor {
     if (const int signal = outcome.code - 128; signal > 0 && signal < 32)
       return "the agent was ended by signal " + std::to_string(signal);
     // One line of them alone cannot be told to be no code.
-    const std::vector<std::string_view> errors = lines_any(no_code_ ? "" : trim(outcome.errors));
-    if (!errors.empty()) return std::string(trim(errors.back()));
+    const std::string_view errors = no_code_ ? "" : trim(outcome.errors);
+    // A complaint may go on below its first line.
+    const std::size_t headline = ("\n" + std::string(errors)).rfind("\nError");
+    if (headline != std::string::npos) return std::string(errors.substr(headline));
+    if (!errors.empty()) return std::string(trim(lines_any(errors).back()));
     if (!outcome.words.empty()) return outcome.words;
     return "the agent ended without an answer (exit " + std::to_string(outcome.code) + ")";
   }
@@ -209,8 +213,10 @@ std::vector<fs::path> git_folders(const harness::Launch& launch) {
   std::vector<fs::path> folders = launch.dirs, found;
   folders.push_back(launch.cwd);
   for (const fs::path& folder : folders) {
-    const std::optional<fs::path> top = hubs::main_checkout(folder);
-    if (top && is_dir(*top / ".git") && !contains(found, *top / ".git")) found.push_back(*top / ".git");
+    // A linked work tree has one of its own, and needs the repository's, too.
+    for (const fs::path& git : {checkout::git_folder(folder), checkout::common_git_folder(folder)}) {
+      if (!git.empty() && !contains(found, resolve(git))) found.push_back(resolve(git));
+    }
   }
   return found;
 }

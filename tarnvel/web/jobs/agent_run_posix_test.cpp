@@ -103,6 +103,8 @@ TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) 
       {"echo Noise >&2; kill -SEGV $$", "the agent was ended by signal 11"},
       {"head -c 100000 /dev/urandom", "the agent ended without an answer (exit 0)"},
       {"printf 'trace\\nNot signed in\\n\\n' >&2; exit 1", "Not signed in"},
+      {"printf 'trace\\nError in a:\\na:1:5: twice\\n  | ^\\n' >&2; exit 1",
+       "Error in a:\na:1:5: twice\n  | ^"},
       {"echo 'You are not logged in'; exit 1", "You are not logged in"},
       {R"(echo '{"type":"result","is_error":true,"result":"Out of credit"}')", "Out of credit"},
       {"cat /dev/zero", flooded},
@@ -118,6 +120,18 @@ TEST_F(AgentRun, an_agent_that_fails_in_any_way_gives_a_sentence_that_says_why) 
   }
   context.runtime = "codex-cli";
   EXPECT_EQ(begin().get().error, "Codex was not found on this machine");
+}
+
+TEST_F(AgentRun, a_sandbox_that_guards_git_opens_it_for_commits_in_a_linked_work_tree) {
+  testing::make_repository(folder / "hub");
+  testing::git(folder / "hub", {"worktree", "add", "-q", "../tree"});
+  const fs::path codex = testing::write_program(folder / "codex", "#!/bin/sh\necho $@ >\"$0.words\"\n");
+  const testing::Env program("TARNVEL_CODEXCLI", codex.string());
+  context.hub = folder / "tree";
+  context.runtime = "codex-cli";
+  begin({.prompt = "Go", .write = true}).get();
+  const std::string git = "--add-dir " + resolve(folder / "hub/.git").string();
+  EXPECT_THAT(folder.read("codex.words"), AllOf(HasSubstr(git + " "), HasSubstr(git + "/worktrees/tree ")));
 }
 
 TEST_F(AgentRun, a_fault_is_told_once_when_the_agent_hangs_on_it) {
