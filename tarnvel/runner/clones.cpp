@@ -91,7 +91,8 @@ std::string git(const std::vector<std::string>& args, const fs::path& folder, do
 fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud) {
   if (is_file(folder) || !list_names(folder).empty()) throw FileExists(folder.string() + " exists already");
   make_folders(folder.parent_path());
-  std::vector<std::string> args = {"clone", "--quiet"};
+  // A person's settings may give remotes another name.
+  std::vector<std::string> args = {"clone", "--quiet", "--origin", "origin"};
   if (of_paired_cloud) {
     // The empty helper keeps the person's own from storing the token. Sent on to another paired cloud, git
     // would sign in there, and fetch that one's hub for this one.

@@ -163,6 +163,11 @@ TEST_F(Recovery, the_runners_clone_heals_itself) {
   EXPECT_EQ(outcome(implement()), "done: ");
   EXPECT_THAT(files(), AllOf(HasSubstr("a.md"), HasSubstr("b.md")));
   EXPECT_EQ(testing::git(clone(), {"branch", "--show-current"}), "main");
+  agent.plan(
+      {{{"run", in_hub + "git checkout -qb pushed && echo >c.md && git add c.md && git commit -qm c && "
+                         "git push -q origin pushed"}}});
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(files(), HasSubstr("c.md"));
 
   // One that leaves a merge undone.
   agent.plan(

@@ -62,15 +62,22 @@ std::vector<fs::path> locks_in(const fs::path& git_folder) {
   return locks;
 }
 
-/// Keeps git, and so agents that commit, from seeing what nobody shares.
+/// Without branches that are gone, so that a new name of the usual one is noticed.
+std::string fetch(const fs::path& clone) { return git({"fetch", "--quiet", "--prune", "origin"}, clone); }
+
+/// Keeps git, and so agents that commit, from seeing such files.
+void hide(const fs::path& git_folder, const std::string& patterns) {
+  const fs::path file = git_folder / "info" / "exclude";
+  const std::string text = is_file(file) ? read_bytes(file) : "", added = "\n" + patterns;
+  if (text.find(added) != std::string::npos) return;
+  make_folders(file.parent_path());
+  write_text(file, text + added);
+}
+
 void hide_private_files(const fs::path& git_folder) {
   std::string patterns;
   for (const std::string_view but : repository::BUT_PRIVATE) patterns += std::string(but.substr(2)) + "\n";
-  const fs::path file = git_folder / "info" / "exclude";
-  const std::string text = is_file(file) ? read_bytes(file) : "";
-  if (text.find(patterns) != std::string::npos) return;
-  make_folders(file.parent_path());
-  write_text(file, text + "\n" + patterns);
+  hide(git_folder, patterns);
 }
 
 /// Name and e-mail; empty when git's own are right.
@@ -88,7 +95,9 @@ std::string name_of(const Value& note) {
 
 }  // namespace
 
-WorkingCopy::WorkingCopy(fs::path path) : path_(std::move(path)), home_(checkout::usual_branch(path_)) {
+WorkingCopy::WorkingCopy(fs::path path) : path_(std::move(path)) {
+  fetch(path_);
+  home_ = checkout::usual_branch(path_);
   if (home_.empty()) home_ = git_facts::branch_of(path_);
 }
 
@@ -99,12 +108,11 @@ WorkingCopy::WorkingCopy(const Cloud& cloud, const std::string& guid)
 }
 
 std::vector<std::string> WorkingCopy::prepare(const std::string& job) const {
-  std::vector<std::string> told;
+  std::vector<std::string> told = mend();
   const auto tell = [&](const Delivery& delivery) {
     told.insert(told.end(), delivery.notes.begin(), delivery.notes.end());
     if (!delivery.problem.empty()) told.push_back(delivery.problem);
   };
-  mend();
   const Value note = read_note();
   const bool is_finished = note.map().has("message"), goes_on = !is_finished && note.get("job").text() == job;
   const std::string start = field_text(note.get("head"), "refs/heads/" + home_),
@@ -142,8 +150,9 @@ bool WorkingCopy::finish(const std::string& message) const {
 }
 
 Delivery WorkingCopy::deliver() const {
-  mend();
+  const std::vector<std::string> notes = mend();
   Delivery delivery = share();
+  delivery.notes.insert(delivery.notes.begin(), notes.begin(), notes.end());
   try {
     if (delivery.problem.empty()) update_persons_clone();
   } catch (const Error& error) {
@@ -159,7 +168,7 @@ Delivery WorkingCopy::share() const {
     Delivery merged = merge_others();
     merged.notes.insert(merged.notes.begin(), delivery.notes.begin(), delivery.notes.end());
     delivery = std::move(merged);
-    if (!delivery.problem.empty() || !has_unshared("HEAD")) break;
+    if (!delivery.problem.empty() || has("HEAD", of_others())) break;
     // A push is refused when somebody else was first, and then there is something new to merge.
     std::string others = answer({"rev-parse", of_others()});
     if (known == others) return {std::move(delivery.notes), refusal, false};
@@ -180,7 +189,9 @@ Delivery WorkingCopy::collect() const {
   } else {
     std::string problem = commit_all(note.get("message").text(), note.get("author").list());
     if (problem.empty() && git_facts::branch_of(path_) != home_) {
-      if (!has_unshared("HEAD")) {
+      // An agent may only have looked at what others did there, or have pushed its own branch.
+      const bool is_its_own = has_unshared("HEAD") || checkout::made_here(path_).contains(head());
+      if (!is_its_own || has("HEAD", home_)) {
         problem = git({"checkout", "--quiet", home_, "--"}, path_);
       } else if (has(home_, "HEAD")) {
         problem = git({"checkout", "--quiet", "-B", home_}, path_);
@@ -196,8 +207,15 @@ Delivery WorkingCopy::collect() const {
 }
 
 Delivery WorkingCopy::merge_others() const {
-  std::string problem = git({"fetch", "--quiet", "origin"}, path_);
+  std::string problem = fetch(path_);
   if (!problem.empty()) return {{}, "the hub could not be updated: " + problem, false};
+  // What others took out of the history would come back with a merge.
+  const std::string known = answer({"merge-base", "--fork-point", of_others(), "HEAD"});
+  if (!known.empty() && !has(known, of_others()) &&
+      !git({"rebase", "--quiet", "--onto", of_others(), known}, path_).empty()) {
+    git({"rebase", "--abort"}, path_);
+    return set_aside("work that conflicts with what others did", of_others());
+  }
   if (has(of_others(), "HEAD")) return {};
 
   Delivery merged;
@@ -245,7 +263,7 @@ Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back
           path_.generic_string() + "\" " + branches};
 }
 
-void WorkingCopy::mend() const {
+std::vector<std::string> WorkingCopy::mend() const {
   // A killed git leaves its locks; one that still runs takes them away.
   const fs::path folder = path_ / ".git";
   const Event never;
@@ -264,6 +282,25 @@ void WorkingCopy::mend() const {
     git({"config", "user.name", author[0].text()}, path_);
     git({"config", "user.email", author[1].text()}, path_);
   }
+  // Nobody is there to unlock a key.
+  git({"config", "commit.gpgSign", "false"}, path_);
+  // The cloud has renamed its usual branch.
+  if (answer({"for-each-ref", "refs/heads/" + home_}).empty()) {
+    git({"branch", "--move", "--", home_}, path_);
+    git({"branch", "--set-upstream-to=origin/" + home_}, path_);
+  }
+
+  std::vector<std::string> notes;
+  const std::string others = answer({"ls-files", "--others", "--exclude-standard", "-z"});
+  for (const std::string_view name : split(others, std::string_view("\0", 1))) {
+    if (!name.ends_with('/')) continue;
+    // Of a repository that an agent has made, git takes no files along, and before its first commit it takes
+    // nothing else either.
+    hide(folder, "/" + std::string(name) + "\n");
+    notes.push_back("a git repository in the hub is not shared, and stays on the runner's machine: " +
+                    (path_ / name).generic_string());
+  }
+  return notes;
 }
 
 void WorkingCopy::update_persons_clone() const {
@@ -301,7 +338,7 @@ bool WorkingCopy::has_unshared(const std::string& commit) const {
 
 bool WorkingCopy::is_changed_since(const std::string& start) const {
   return git_facts::branch_of(path_) != home_ || head() != answer({"rev-parse", start}) ||
-         !answer({"status", "--porcelain"}).empty();
+         !answer({"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"}).empty();
 }
 
 Value WorkingCopy::read_note() const {

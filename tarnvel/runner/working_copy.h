@@ -50,7 +50,8 @@ class WorkingCopy {
   /// Moves all that the usual branch does not have at `back_to` to a branch of its own, which the problem
   /// names.
   Delivery set_aside(const std::string& what, const std::string& back_to) const;
-  void mend() const;
+  /// What people should know about it.
+  std::vector<std::string> mend() const;
   void update_persons_clone() const;
 
   /// What git prints, trimmed; "" when it fails.

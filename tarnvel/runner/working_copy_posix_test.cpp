@@ -192,15 +192,61 @@ TEST_F(WorkingCopies, take_no_branch_for_an_option) {
 }
 
 TEST_F(WorkingCopies, keep_what_nobody_shares_without_a_word) {
-  agent.plan({{{"write", (clone() / "shop.secrets.env").string()}, {"text", "KEY=1"}}});
+  const std::string add_changed_submodule =
+      "cd '" + testing::script_path(clone()) + "' && git -c protocol.file.allow=always submodule add '" +
+      testing::script_path(cloud.teammate.path()) + "' code && echo >>code/tarnvel.yml";
+  agent.plan({{{"run", add_changed_submodule}},
+              {{"write", (clone() / "shop.secrets.env").string()}, {"text", "KEY=1"}}});
   start();
   EXPECT_EQ(outcome(implement()), "done: ");
   agent.plan({});
   const std::string next = implement();
   EXPECT_EQ(outcome(next), "done: ");
   EXPECT_THAT(trail(next), IsEmpty());
-  EXPECT_THAT(files(), Not(HasSubstr("secrets")));
+  EXPECT_THAT(files(), AllOf(HasSubstr("code"), Not(HasSubstr("secrets"))));
   EXPECT_EQ(read_text(clone() / "shop.secrets.env"), "KEY=1");
+}
+
+TEST_F(WorkingCopies, arrive_whatever_a_person_has_set_for_git) {
+  work.write("settings",
+             "[commit]\ngpgSign = true\n[gpg]\nprogram = false\n[status]\nshowUntrackedFiles = no\n"
+             "[clone]\ndefaultRemoteName = upstream\n");
+  const testing::Env settings("GIT_CONFIG_GLOBAL", (work / "settings").string());
+  agent.plan({{{"write", (clone() / "notes.md").string()}, {"text", ""}}});
+  start();
+  EXPECT_EQ(outcome(implement()), "done: ");
+  EXPECT_THAT(files(), HasSubstr("notes.md"));
+}
+
+TEST_F(WorkingCopies, leave_out_repositories_that_agents_make) {
+  const std::string in_hub = "cd '" + testing::script_path(clone()) + "' && ";
+  agent.plan({{{"run", in_hub + "git init -q app && echo >app/main.c && echo >notes.md"}}});
+  start();
+  EXPECT_EQ(outcome(implement()),
+            "done: a git repository in the hub is not shared, and stays on the runner's machine: " +
+                (clone() / "app/").string());
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_THAT(trail(next), ElementsAre("▸ Bash"));
+  EXPECT_THAT(files(), AllOf(HasSubstr("notes.md"), Not(HasSubstr("app"))));
+}
+
+TEST_F(WorkingCopies, follow_the_history_that_others_rewrite_and_the_branch_that_they_rename) {
+  const std::string in_cloud = "export GIT_DIR='" + testing::script_path(cloud.repository()) + "' && ";
+  const auto job_writes = [&](const std::string& name, const std::string& meanwhile) {
+    agent.plan({{{"run", in_cloud + meanwhile}}, {{"write", (clone() / name).string()}, {"text", name}}});
+    EXPECT_EQ(outcome(implement()), "done: ") << name;
+  };
+  start();
+  job_writes("leaked.md", "true");
+  testing::git(cloud.repository(), {"update-ref", "refs/heads/main", "main~1"});
+  job_writes("one.md",
+             "git update-ref refs/heads/main "
+             "$(git -c user.name=bo -c user.email=bo commit-tree -m anew 'main^{tree}')");
+  testing::git(cloud.repository(), {"branch", "-m", "trunk"});
+  job_writes("two.md", "git branch -m main");
+  EXPECT_THAT(files(), AllOf(HasSubstr("one.md"), HasSubstr("two.md"), Not(HasSubstr("leaked.md"))));
+  EXPECT_EQ(testing::git(cloud.repository(), {"rev-list", "--count", "--branches"}), "3");
 }
 
 TEST_F(WorkingCopies, of_another_cloud_are_other_hubs) {
