@@ -337,10 +337,11 @@ bool restore(const RequestSnapshot& snap, const Suspect& suspect, const std::str
              std::optional<Date> today) {
   // A person may be saving just now; text and note are written under this lock.
   const auto turn = locks::lock_card(suspect.file);
-  const std::string text = read_text(suspect.file);
+  const fs::path file = resolve(suspect.file);
+  const std::string text = read_text(file);
   const std::string right = corrected(text, suspect, latest_note(snap, {suspect.file, suspect.card->path}));
   if (right == text) return false;
-  write_text(suspect.file, mutate::_with_log(right, log, today));
+  write_own(file, mutate::_with_log(right, log, today));
   return true;
 }
 

@@ -1,4 +1,5 @@
 """What the browser tests cannot tell: each rule of the guard, an engine that fails, and other plugins."""
+import contextlib
 import json
 import logging
 import os
@@ -20,6 +21,17 @@ from tarnvel.site_hooks import make_hooks
 
 PROGRAM = os.environ["TARNVEL_PROGRAM"]
 OURS = "<script>\nours();\n</script>"
+
+
+@contextlib.contextmanager
+def site_of_a_hub(settings=""):
+    """The folder of a new hub, and MkDocs' configuration for it."""
+    with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
+        hub = Path(folder)
+        (hub / "cards").mkdir()
+        (hub / "tarnvel.yml").write_text("")
+        (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n" + settings)
+        yield hub, load_config(str(hub / "mkdocs.yml"), theme="material")
 
 
 class GuardTest(unittest.TestCase):
@@ -97,14 +109,9 @@ class EngineTest(unittest.TestCase):
                 make_hooks("/no/such/hub")[1]("", page=page)
 
     def test_rewrites_a_page_as_the_plugins_before_have_left_it(self):
-        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
-            hub = Path(folder)
-            (hub / "cards").mkdir()
-            (hub / "tarnvel.yml").write_text("")
-            (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\nnav: [a.md, b.md]\n")
+        with site_of_a_hub("nav: [a.md, b.md]\n") as (hub, config):
             for name, text in (("a", "Kept"), ("b", "Before")):
                 (hub / f"cards/{name}.md").write_text(f"![{text}](x.png#w=4)")
-            config = load_config(str(hub / "mkdocs.yml"), theme="material")
             on_pre_build, on_page_markdown = make_hooks(hub)
             events = config["plugins"].events
             events["pre_build"].append(on_pre_build)
@@ -136,12 +143,7 @@ class EngineTest(unittest.TestCase):
             self.assertIn("<title>&lt;A&gt;", (hub / "site/index.html").read_text("utf-8"))
 
     def test_puts_no_script_in_the_place_of_the_themes(self):
-        with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
-            hub = Path(folder)
-            (hub / "cards").mkdir()
-            (hub / "tarnvel.yml").write_text("")
-            (hub / "mkdocs.yml").write_text("site_name: A\ndocs_dir: cards\n")
-            config = load_config(str(hub / "mkdocs.yml"), theme="material")
+        with site_of_a_hub() as (hub, config):
             theme = Path(next(place for place in config["theme"].dirs if os.path.isdir(f"{place}/assets")))
             script = next(theme.glob("assets/javascripts/bundle.*.js"))
             own = hub / "cards" / script.relative_to(theme)

@@ -29,10 +29,10 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
   // People write from several windows at once; no message may get lost.
   const std::lock_guard lock(config::config_lock(hub));
 
-  const fs::path inbox = hub / "cards" / "_inbox.md";
-  repository::require_inside(hub, inbox);
-  make_folders(inbox.parent_path());
-  std::string text = is_file(inbox) ? read_text(inbox) : std::string(NEW_INBOX);
+  const fs::path inbox = hub / "cards" / "_inbox.md", file = resolve(inbox);
+  repository::require_inside(hub, file);
+  make_folders(file.parent_path());
+  std::string text = is_file(file) ? read_text(file) : std::string(NEW_INBOX);
 
   const std::string who = one_line(trim(author));
   // A pasted heading would end the open part.
@@ -47,7 +47,7 @@ fs::path append_inbox(const fs::path& hub, std::string_view message, std::string
     text.erase(text.find_last_not_of('\n') + 1);
     text += "\n" + entry;
   }
-  write_text(inbox, well_formed(std::move(text)));
+  write_own(file, well_formed(std::move(text)));
   return inbox;
 }
 

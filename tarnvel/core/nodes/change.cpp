@@ -170,7 +170,8 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
   fs::path file = card.card.path;
   // An edit that has read the card at its old place would make it anew there.
   auto card_lock = locks::lock_card(file);
-  const std::string old_text = read_bytes(file);
+  const fs::path stored = resolve(file);
+  const std::string old_text = read_bytes(stored);
   if (parent_key.empty()) {
     clear(file, "parent", card.card.parent, "detached by " + author.actor, author);
   } else {
@@ -180,7 +181,7 @@ Map reparent(const Config& cfg, std::string_view key, std::string_view parent, c
   if (moves) {
     const std::error_code error = rename_entry(*from, to);
     if (error) {
-      write_text(file, old_text);
+      write_own(stored, old_text);
       throw_os_error(error.value(), path_text(to));
     }
     card_lock.unlock();

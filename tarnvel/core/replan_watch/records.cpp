@@ -246,15 +246,16 @@ std::optional<ScopeVerdict> parse_verdict(std::string_view markdown) {
 }
 
 /// Replaces the record's verdict sections by a new one; how the file then reads.
-ScopeVerdict put_verdict(const fs::path& file, const std::string& body) {
-  const auto lock = locks::lock_card(file);
+ScopeVerdict put_verdict(const fs::path& record_file, const std::string& body) {
+  const auto lock = locks::lock_card(record_file);
+  const fs::path file = resolve(record_file);
   std::string text = read_text(file);
   const auto record = read_record(text);
   while (const auto old = find_verdict(text, record ? record->end : 0)) {
     text.erase(old->start, old->end - old->start);
   }
-  write_text(file, std::string(without_last_breaks(text)) + "\n\n" + std::string(VERDICT_HEADING) + "\n\n" +
-                       well_formed(body) + "\n");
+  write_own(file, std::string(without_last_breaks(text)) + "\n\n" + std::string(VERDICT_HEADING) + "\n\n" +
+                      well_formed(body) + "\n");
   const auto written = parse_record(file);
   return written ? written->verdict.value_or(ScopeVerdict()) : ScopeVerdict();
 }
