@@ -60,8 +60,8 @@ int playbook(const Call& call) {
     throw UsageError("unknown role '" + call.word(0) + "' — there are " + join(playbooks::role_ids(), ", "));
   }
   refuse_work_tree(cfg.root);
-  std::cout << playbooks::render_playbook(cfg, *skill) << prompt_parts::business(cfg)
-            << playbooks::on_this_machine(cfg, *skill);
+  std::cout << playbooks::with_hub_folder(cfg, playbooks::render_playbook(cfg, *skill))
+            << prompt_parts::business(cfg) << playbooks::on_this_machine(cfg, *skill);
   return 0;
 }
 

@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
@@ -103,16 +104,6 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
   return count;
 }
 
-/// As a word for a terminal: on Windows for bash, PowerShell and cmd, which share nothing but double quotes.
-std::string quoted(const std::string& text) {
-  const bool plain = std::ranges::all_of(text, [](char c) {
-    return is_ascii_letter(c) || is_ascii_digit(c) ||
-           std::string_view("/:._-+").find(c) != std::string_view::npos;
-  });
-  if (plain) return text;
-  return HOST_STYLE == Style::WINDOWS ? "\"" + text + "\"" : "'" + replace_all(text, "'", R"('\'')") + "'";
-}
-
 /// Whether `git push` needs no more words. It refuses a branch that began as another one of the remote.
 bool knows_where_to_push(const fs::path& hub, const std::string& branch) {
   return has_upstream(hub) &&
@@ -123,10 +114,10 @@ bool knows_where_to_push(const fs::path& hub, const std::string& branch) {
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
                                       const std::vector<std::string>& own, const std::string& remotes) {
   // With "/", for bash drops every "\".
-  std::vector<std::string> commands = {"cd " + quoted(fs::path(path_text(hub)).generic_string())};
+  std::vector<std::string> commands = {"cd " + shell_word(fs::path(path_text(hub)).generic_string())};
   if (what.changes > 0) {
     std::string files = join(own, " ");
-    for (const std::string_view but : repository::BUT_PRIVATE) files += " " + quoted(std::string(but));
+    for (const std::string_view but : repository::BUT_PRIVATE) files += " " + shell_word(std::string(but));
     commands.insert(commands.end(),
                     {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
   }
@@ -141,7 +132,7 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
   // Somebody may have pushed it without "-u", and others have gone on there.
   const std::string there = "refs/remotes/" + remote + "/" + branch;
   if (!one_answer(hub, {"rev-parse", "--verify", "--quiet", there}).empty()) {
-    commands.push_back(pull + " " + remote + " " + quoted(branch));
+    commands.push_back(pull + " " + remote + " " + shell_word(branch));
   }
   commands.push_back("git push -u " + remote + " HEAD");
   return commands;

@@ -92,19 +92,19 @@ Fields hub_words(const Config& cfg) {
   for (const std::string& path : own) not_own.push_back("':!" + path + "'");
   for (const std::string_view but : repository::BUT_PRIVATE) own.push_back("'" + std::string(but) + "'");
   // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
-  const bool around = has_code_around(cfg);
-  const bool guest = around || find_repo_root(cfg.root).value_or(cfg.root) != resolve(cfg.root);
+  const bool guest = own.front() != "." || resolve(repository::top_folder(cfg.root)) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();
   const std::string review = status_name(cfg, "totest"), handover = status_by_type(cfg, "totest");
   return {{"pid", cfg.project_id},
           {"name", cfg.project_name},
           {"sections", _sections_line(cfg)},
           {"code", cfg.code_repos.empty() && cfg.remote_repos.empty() ? "" : "yes"},
-          {"around", around ? "yes" : ""},
+          {"around", has_code_around(cfg) ? "yes" : ""},
           {"guest", guest ? "yes" : ""},
           {"own", join(own, " ")},
           {"paths", own.front() == "." ? "" : "yes"},
           {"not_own", join(not_own, " ")},
+          {"push", "{push}"},  // a word of git's
           {"hours", cfg.scheduling == "time" ? "yes" : ""},
           {"story", story_word(cfg)},
           {"story_type", tiers ? cfg.hierarchy.back().type : ""},

@@ -1,6 +1,7 @@
 // The procedures, and who serves them.
 
 #include "tarnvel/base/process.h"
+#include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/content.h"
@@ -42,6 +43,12 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
   }
   if (!text.empty()) text.pop_back();
   return text;
+}
+
+std::string with_hub_folder(const Config& cfg, std::string_view procedure) {
+  // With "/", for bash drops every "\".
+  const std::string folder = fs::path(path_text(cfg.root)).generic_string();
+  return replace_all(procedure, "-C <hub>", "-C " + shell_word(folder));
 }
 
 std::string on_this_machine(const Config& cfg, std::string_view name) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/shell_word.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/knowledge.h"
 #include "tarnvel/core/registry.h"
@@ -10,6 +11,7 @@
 namespace tarnvel::playbooks {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -153,7 +155,7 @@ TEST_F(Skills, shipped_procedures_are_short) {
             "sections: [{name: lending, aliases: [desk]}, {name: members}]\n");
   const Config shop = config::load_config(hub / "shop/hub");
   for (const std::string& role : role_ids()) {
-    EXPECT_LT(knowledge::est_tokens(render_playbook(shop, role + "-corner-shop")), 1200) << role;
+    EXPECT_LT(knowledge::est_tokens(render_playbook(shop, role + "-corner-shop")), 1300) << role;
   }
 }
 
@@ -168,21 +170,30 @@ TEST_F(Skills, name_the_places_on_this_machine_apart) {
   EXPECT_EQ(on_this_machine(app, "review-card-acme"),
             hub_line + "- `app`: `" + path_text(app.root / "app") + "`\n- `web`: not on this machine\n");
   EXPECT_EQ(on_this_machine(app, "progress-acme"), hub_line);
-  EXPECT_THAT(render_playbook(app, "review-card-acme"), Not(HasSubstr(folder)));
+  // Teams share frozen copies of it.
+  const std::string procedure = render_playbook(app, "review-card-acme");
+  EXPECT_THAT(procedure, AllOf(HasSubstr("git -C <hub> push\n"), Not(HasSubstr(folder))));
+  EXPECT_THAT(with_hub_folder(app, procedure),
+              AllOf(HasSubstr("git -C " + shell_word(fs::path(folder).generic_string()) + " push\n"),
+                    Not(HasSubstr("<hub>"))));
 }
 
 TEST_F(Skills, leave_the_checkout_of_the_code_on_its_branch) {
   hub.write("tarnvel.yml", "project: {id: acme}\nworkspace: {code_repos: [{id: web, path: ../web}]}\n");
   const Config apart = config::load_config(hub.path());
-  EXPECT_THAT(render_playbook(apart, "review-card-acme"), HasSubstr("git worktree add --detach .worktrees/"));
-  EXPECT_THAT(render_playbook(apart, "implement-ai-card-acme"), HasSubstr("git worktree add --no-track -b"));
+  EXPECT_THAT(render_playbook(apart, "review-card-acme"),
+              HasSubstr("git -C <code> worktree add --detach .worktrees/"));
+  EXPECT_THAT(render_playbook(apart, "implement-ai-card-acme"),
+              HasSubstr("git -C <code> worktree add --no-track -b"));
 }
 
 TEST_F(Skills, push_nothing_of_others_from_a_hub_in_a_subfolder) {
-  constexpr const char* CAREFUL = "git log HEAD --not --remotes -- :/ ':!.' | grep -q . || git push\n";
+  constexpr const char* CAREFUL = " '@{push}...HEAD' -- :/ ':!.' && git -C <hub> push\n";
   hub.write("shop/.git/HEAD", "");
-  hub.write("shop/hub/tarnvel.yml", "project: {id: shop}\n");
-  EXPECT_THAT(render_playbook(config::load_config(hub / "shop/hub"), "progress-shop"), HasSubstr(CAREFUL));
+  for (const std::string folder : {"shop/hub", "shop/1/2/3/4/5/6/7/hub"}) {
+    hub.write(folder + "/tarnvel.yml", "project: {id: shop}\n");
+    EXPECT_THAT(render_playbook(config::load_config(hub / folder), "progress-shop"), HasSubstr(CAREFUL));
+  }
   hub.write("shop/tarnvel.yml", "project: {id: shop}\n");
   EXPECT_THAT(render_playbook(config::load_config(hub / "shop"), "progress-shop"), Not(HasSubstr(CAREFUL)));
 }

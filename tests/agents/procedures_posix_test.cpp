@@ -14,12 +14,15 @@ using testing::git;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
+using Lines = std::vector<std::string>;
+
 constexpr const char* CARD = "cards/web/k-1.md";
+constexpr const char* CONFIG = "project: {id: p, name: P, code: K}\nsections: [{name: web}]\n";
 
 class Procedures : public ::testing::Test {
  protected:
   Procedures() {
-    place.write("start/tarnvel.yml", "project: {id: p, name: P, code: K}\nsections: [{name: web}]\n");
+    place.write("start/tarnvel.yml", CONFIG);
     place.write("start/.gitignore",
                 "/cards/index.md\n/cards/*efficiency.md\n/cards/flow.md\n/cards/*/_dashboard.md\n"
                 "/docs/_kb_index.json\n");
@@ -31,35 +34,43 @@ class Procedures : public ::testing::Test {
     git(place.path(), {"clone", "-q", "--bare", "start", "remote.git"});
     for (const char* person : {"ines", "tomas"}) {
       git(place.path(), {"clone", "-q", "remote.git", person});
-      git(place / person, {"config", "user.name", person});
-      git(place / person, {"config", "user.email", std::string(person) + "@example.org"});
-      git(place / person, {"config", "commit.gpgsign", "false"});
+      let_work(person, person);
     }
   }
 
-  /// What `dovrask` and git print for somebody who stands in a folder.
+  void let_work(const std::string& clone, const std::string& person) const {
+    git(place / clone, {"config", "user.name", person});
+    git(place / clone, {"config", "user.email", person + "@example.org"});
+    git(place / clone, {"config", "commit.gpgsign", "false"});
+  }
+  /// What `dovrask` and git print for somebody who opens a terminal in a folder.
   std::string shell(const std::string& folder, const std::string& script) const {
     Environment env = environment();
     env["PATH"] = testing::tried_program().parent_path().string() + ":" + env["PATH"];
     return run({"sh", "-c", script}, {.cwd = place / folder, .env = env, .input = ""}).text();
   }
   /// The commands that a procedure tells in the step of that title.
-  std::string commands(const std::string& hub, const std::string& role, const std::string& title) const {
+  Lines commands(const std::string& hub, const std::string& role, const std::string& title) const {
     const std::string text = shell(hub, "dovrask --project p playbook " + role);
     const std::size_t start = text.find(". **" + title);
     EXPECT_NE(start, text.npos) << text;
-    std::string found;
+    Lines found;
     const std::string step = text.substr(start, text.find(". **", start + 1) - start);
     for (const std::string_view line : lines_lf(step)) {
-      if (line.starts_with("       ")) found.append(trim(line)).append("\n");
+      if (line.starts_with("       ")) found.emplace_back(trim(line));
     }
     return found;
   }
-  /// Shares and takes over what there is, as every procedure begins and ends.
-  std::string exchange(const std::string& hub) {
-    std::string& told = exchanges_[hub];
+  /// Shares and takes over what there is, as every procedure begins and ends: each command in a new terminal,
+  /// in the repository's root unless another one is named.
+  std::string exchange(const std::string& hub, const std::string& folder = "") {
+    Lines& told = exchanges_[hub];
     if (told.empty()) told = commands(hub, "progress", "Exchange");
-    return shell(hub, told);
+    std::string output;
+    for (const std::string& command : told) {
+      output += shell(folder.empty() ? hub.substr(0, hub.find('/')) : folder, command);
+    }
+    return output;
   }
   void replace(const std::string& file, std::string_view from, std::string_view to) const {
     const std::string text = place.read(file);
@@ -70,7 +81,7 @@ class Procedures : public ::testing::Test {
   testing::Folder place;
 
  private:
-  std::map<std::string, std::string> exchanges_;  // by hub
+  std::map<std::string, Lines> exchanges_;  // by hub
 };
 
 TEST_F(Procedures, words_written_before_and_during_a_conflict_survive_its_mending) {
@@ -120,6 +131,103 @@ TEST_F(Procedures, commit_no_secrets_and_only_on_a_branch) {
   EXPECT_EQ(place.read("tomas/docs/b.md"), "# B\n");
 }
 
+/// The hub is a folder in a repository of code, has a repository of its own there, or lies where the code
+/// does.
+class ProceduresBesideCode : public Procedures, public ::testing::WithParamInterface<std::string> {
+ protected:
+  ProceduresBesideCode() {
+    place.write(root + "/src/app.py", "finished");
+    place.write(hub + "/tarnvel.yml", std::string(CONFIG) + "workspace: {code_repos: [{id: app, path: " +
+                                          (hub == root ? "." : "..") + "}]}\n");
+    place.write(hub + "/" + CARD, place.read(std::string("start/") + CARD));
+    place.write(hub + "/.gitignore", place.read("start/.gitignore"));
+    if (is_apart) {
+      share(hub, "hub.git");
+      place.write(root + "/.gitignore", "/hub/\n");
+    }
+    share(root, "code.git");
+  }
+
+  void share(const std::string& folder, const std::string& remote) const {
+    testing::make_repository(place / folder);
+    let_work(folder, "tomas");
+    git(place.path(), {"init", "-q", "--bare", remote});
+    git(place / folder, {"remote", "add", "origin", place / remote});
+    git(place / folder, {"push", "-q", "-u", "origin", "HEAD"});
+  }
+  /// All that the others can see of the code's and the hub's main branch.
+  std::string seen_by_others() const {
+    std::string seen = git(place / "code.git", {"log", "-p", "-m", "main"});
+    if (is_apart) seen += git(place / "hub.git", {"log", "-p", "-m", "main"});
+    return seen;
+  }
+
+  const bool is_apart = GetParam() == "apart";
+  const std::string root = "Ines's $HOME & \"grüne\" Kiste",
+                    hub = GetParam() == "together" ? root : root + "/hub";
+};
+
+TEST_P(ProceduresBesideCode, share_the_hub_and_nothing_unfinished) {
+  place.write(root + "/src/app.py", "half a thought");
+  place.write(root + "/src/new.py", "a staged thought");
+  git(place / root, {"add", "src/new.py"});
+  place.write(root + "/.env", "PASSWORD=secret");
+  const std::string before = git(place / root, {"status", "--porcelain"});
+  place.write(hub + "/docs/a.md", "# Written first");
+  exchange(hub);
+  EXPECT_THAT(seen_by_others(),
+              AllOf(HasSubstr("# Written first"), Not(HasSubstr("thought")), Not(HasSubstr("PASSWORD"))));
+  EXPECT_EQ(git(place / root, {"status", "--porcelain"}), before);
+
+  // Git merges nothing beside staged code.
+  git(place / root, {"reset", "-q"});
+  git(place.path(), {"clone", "-q", "code.git", "colleague"});
+  place.write("colleague/src/theirs.py", "finished, too");
+  git(place / "colleague", {"add", "."});
+  git(place / "colleague", {"commit", "-qm", "Their code"});
+  git(place / "colleague", {"push", "-q"});
+  place.write(hub + "/docs/a.md", "# Written then");
+  exchange(hub, root + "/src");
+  EXPECT_THAT(seen_by_others(),
+              AllOf(HasSubstr("# Written then"), Not(HasSubstr("thought")), Not(HasSubstr("PASSWORD"))));
+}
+
+TEST_P(ProceduresBesideCode, share_no_code_that_is_committed_only_to_try_it) {
+  const std::string start = git(place / root, {"rev-parse", "HEAD"});
+  git(place / root, {"switch", "-qc", "idea"});
+  place.write(root + "/src/app.py", "half a thought");
+  git(place / root, {"commit", "-qam", "An idea"});
+  git(place / root, {"push", "-q", "origin", "idea"});
+  // Others' finished code comes with a merge of its own.
+  git(place / root, {"switch", "-q", "main"});
+  place.write(root + "/src/theirs.py", "finished, too");
+  git(place / root, {"add", "src"});
+  git(place / root, {"commit", "-qm", "Their code"});
+  git(place / root, {"push", "-q"});
+  int count = 0;
+  for (const char* trying : {
+           "echo 'half a thought' > src/app.py && git commit -am 'Not ready'",
+           "git commit --allow-empty -m Words && git merge --no-edit origin/main &&"
+           "echo 'half a thought' > src/app.py && git commit -am 'Not ready'",
+           "git merge --no-edit idea",
+           "git merge --no-edit -s ours idea",  // takes nothing over but the commit itself
+           "git branch words $(git commit-tree -p HEAD -m Words HEAD^{tree}) &&"
+           "git merge --no-ff --no-commit words && echo 'half a thought' > src/new.py && git add src &&"
+           "git commit --no-edit",
+       }) {
+    git(place / root, {"switch", "-q", "-C", "main", start});
+    git(place / root, {"branch", "-q", "-u", "origin/main"});
+    shell(root, trying);
+    const std::string words = "# Written after " + std::to_string(++count);
+    place.write(hub + "/docs/a.md", words);
+    exchange(hub);
+    EXPECT_THAT(seen_by_others(), Not(HasSubstr("thought"))) << trying;
+    EXPECT_EQ(seen_by_others().find(words) != std::string::npos, is_apart) << trying;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Hub, ProceduresBesideCode, ::testing::Values("inside", "apart", "together"));
+
 class ProceduresAmongCode : public Procedures {
  protected:
   ProceduresAmongCode() {
@@ -131,40 +239,39 @@ class ProceduresAmongCode : public Procedures {
   }
 };
 
-TEST_F(ProceduresAmongCode, share_no_unfinished_code) {
-  place.write("tomas/app.py", "half a thought");
-  place.write("tomas/hub/docs/a.md", "# A\n");
-  const auto shared = [&] { return git(place / "remote.git", {"log", "--name-only", "--format=", "main"}); };
-  exchange("tomas/hub");
-  EXPECT_THAT(shared(), AllOf(HasSubstr("hub/docs/a.md"), Not(HasSubstr("app.py"))));
-  shell("tomas", "git add app.py && git commit -qm 'Not ready'");
-  place.write("tomas/hub/docs/b.md", "# B\n");
-  exchange("tomas/hub");
-  EXPECT_THAT(shared(), AllOf(Not(HasSubstr("b.md")), Not(HasSubstr("app.py"))));
-}
-
 TEST_F(ProceduresAmongCode, bring_the_work_to_a_colleague_and_leave_the_hub_on_its_branch) {
-  const auto filled = [](std::string text) {
-    for (const auto& [name, value] :
-         {std::pair("<KEY>", "K-1"), {"<branch>", "K-1-blue"}, {"<start>", "origin/main"}}) {
-      text = replace_all(text, name, value);
+  // The commands with what stands in angle brackets, run from the hub.
+  const auto run_filled = [&](const std::string& person, const Lines& commands) {
+    for (std::string command : commands) {
+      for (const auto& [name, value] : {std::pair<std::string, std::string>("<KEY>", "K-1"),
+                                        {"<branch>", "K-1-blue"},
+                                        {"<start>", "origin/main"},
+                                        {"<code>", (place / person).string()}}) {
+        command = replace_all(command, name, value);
+      }
+      shell(person + "/hub", command);
     }
-    return text;
   };
-  shell("tomas", filled(commands("tomas/hub", "implement-ai-card", "Implement")));
-  place.write("tomas/.worktrees/K-1/app.py", "blue");
   const std::string procedure = shell("tomas/hub", "dovrask --project p playbook implement-ai-card");
-  const std::size_t push = procedure.find("`git push -u") + 1;
-  ASSERT_NE(push, 0u);
-  shell("tomas/.worktrees/K-1", "git add -A && git commit -qm 'K-1: blue' && " +
-                                    filled(procedure.substr(push, procedure.find('`', push) - push)));
+  const auto told = [&](const std::string& start) {
+    const std::size_t begin = procedure.find("`" + start) + 1;
+    EXPECT_NE(begin, 0u) << start;
+    return procedure.substr(begin, procedure.find('`', begin) - begin);
+  };
+  run_filled("tomas", commands("tomas/hub", "implement-ai-card", "Implement"));
+  place.write("tomas/.worktrees/K-1/app.py", "blue");
+  shell("tomas/.worktrees/K-1", "git add -A && git commit -qm 'K-1: blue'");
+  run_filled("tomas", {told("git -C <code> push -u")});
 
   EXPECT_EQ(git(place / "tomas", {"status", "--short", "--branch"}), "## main...origin/main");
   exchange("ines/hub");
   EXPECT_EQ(git(place / "ines", {"show", "origin/K-1-blue:app.py"}), "blue");
   EXPECT_EQ(git(place / "ines", {"ls-files", "app.py"}), "");
-  shell("ines", filled(commands("ines/hub", "review-card", "Read what was done")));
+  run_filled("ines", commands("ines/hub", "review-card", "Read what was done"));
   EXPECT_EQ(place.read("ines/.worktrees/K-1-review/app.py"), "blue");
+  // She goes on with it.
+  run_filled("ines", {told("git -C <code> worktree add .worktrees/<KEY> <branch>")});
+  EXPECT_EQ(place.read("ines/.worktrees/K-1/app.py"), "blue");
 }
 
 }  // namespace

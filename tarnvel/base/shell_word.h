@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+#include "tarnvel/base/paths.h"
+
+namespace tarnvel {
+
+/// The text as one word of a command that somebody is told to run in a terminal: on Windows for bash,
+/// PowerShell and cmd, which share nothing but double quotes.
+std::string shell_word(const std::string& text, Style style = HOST_STYLE);
+
+}  // namespace tarnvel
