@@ -115,7 +115,7 @@ struct Launch {
 std::optional<std::string> edit_rule(const fs::path& folder);
 
 /// Whether the person has told Claude Code that it may run what a folder holds for it. Started by a program,
-/// it does so unasked. Never throws.
+/// it does so unasked. For the runner's clone of a hub, her own clone counts. Never throws.
 bool is_trusted(const fs::path& folder);
 
 /// A started agent. It is ended when the last pointer to it goes and, but for Windows, when we are killed.

@@ -88,6 +88,12 @@ std::string git(const std::vector<std::string>& args, const fs::path& folder, do
   return why.empty() ? "git did not say why" : std::string(first(why, LONGEST));
 }
 
+std::string git_without_hooks(const std::vector<std::string>& args, const fs::path& folder, double timeout) {
+  std::vector<std::string> all = {"-c", "core.hooksPath=/dev/null"};
+  all.insert(all.end(), args.begin(), args.end());
+  return git(all, folder, timeout);
+}
+
 fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud) {
   if (is_file(folder) || !list_names(folder).empty()) throw FileExists(folder.string() + " exists already");
   make_folders(folder.parent_path());
@@ -100,7 +106,7 @@ fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cl
                              "-c", "credential.useHttpPath=true", "-c", "http.followRedirects=false"});
   }
   args.insert(args.end(), {"--", url, folder.string()});
-  std::string problem = git(args, {}, CLONE_TIMEOUT);
+  std::string problem = (of_paired_cloud ? git_without_hooks : git)(args, {}, CLONE_TIMEOUT);
   try {
     // A cloud keeps each hub in a repository of its own.
     if (problem.empty() && of_paired_cloud && !is_hub(folder))

@@ -14,6 +14,9 @@ inline constexpr double GIT_TIMEOUT = 120;  // seconds
 
 /// Runs git. Why it failed, on one line and without tokens; "" when it did not.
 std::string git(const std::vector<std::string>& args, const fs::path& folder, double timeout = GIT_TIMEOUT);
+/// The same, without the hooks that a person has for commits of her own.
+std::string git_without_hooks(const std::vector<std::string>& args, const fs::path& folder,
+                              double timeout = GIT_TIMEOUT);
 
 /// The hub's folder in the new clone. Leaves nothing behind when it fails, with `ProcessError`.
 fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud);

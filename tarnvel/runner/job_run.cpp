@@ -210,7 +210,7 @@ class JobRun {
     try {
       warnings = hub_->prepare(job_.id());
     } catch (const ProcessError&) {
-      trail_.step("⚠", hub_->abandon());
+      trail_.step("⚠", hub_->abandon(cloud_, job_.hub_guid()));
       hub_.emplace(cloud_, job_.hub_guid());
       trail_.set_hub(hub_->path());
       warnings = hub_->prepare(job_.id());

@@ -22,6 +22,24 @@ class Recovery : public RunnerTest {
     EXPECT_TRUE(eventually([&] { return agent.log().find("half done") != std::string::npos; })) << id;
   }
 
+  /// As it is when the power goes before the disk has what git wrote last.
+  void empty_object(const std::string& name) const {
+    const std::string id = testing::git(clone(), {"rev-parse", name});
+    const fs::path file = clone() / ".git/objects" / id.substr(0, 2) / id.substr(2);
+    EXPECT_TRUE(remove_file(file)) << name;
+    write_text(file, "");
+  }
+  /// What a teammate has just pushed is in the runner's clone, but not yet merged.
+  void fetch_from_teammate(const std::string& name) const {
+    cloud.teammate.write(name, "theirs");
+    cloud.teammate_pushes();
+    testing::git(clone(), {"fetch", "-q", cloud.repository().string(), "main:refs/remotes/origin/main"});
+  }
+  std::string writes(const std::string& name) {
+    agent.plan({{{"write", (clone() / name).string()}, {"text", name}}});
+    return implement();
+  }
+
   const fs::path agent_pid = machine / "agent_pid";
 };
 
@@ -190,6 +208,74 @@ TEST_F(Recovery, a_loss_of_power_costs_the_runner_no_more_than_its_clone) {
     const std::string id = implement();
     EXPECT_EQ(outcome(id), "done: ") << name;
     EXPECT_THAT(files(), HasSubstr(file)) << name << "\n" << join(trail(id), "\n");
+  }
+}
+
+TEST_F(Recovery, a_loss_of_power_empties_gits_newest_objects_and_no_work_is_lost) {
+  start();
+  EXPECT_EQ(outcome(writes("first.md")), "done: ");
+  const std::string fetched = "refs/remotes/origin/main";
+  for (const std::string& object : {std::string("HEAD^{tree}"), std::string("HEAD"), fetched}) {
+    const std::string file = slug(object) + ".md";
+    fetch_from_teammate("beside-" + file);
+    empty_object(object);
+    EXPECT_EQ(outcome(writes(file)), "done: ") << object;
+    EXPECT_THAT(files(), AllOf(HasSubstr("\n" + file), HasSubstr("beside-" + file)));
+  }
+
+  // Finished work waits in the clone, and stays there while the hub's git is away.
+  fs::path closed = close_for_the_runner();
+  EXPECT_THAT(outcome(writes("late.md")), HasSubstr("the runner tries again"));
+  stop();
+  fetch_from_teammate("meanwhile.md");
+  empty_object(fetched);
+  fs::remove(closed);
+  const fs::path away = machine / "away";
+  fs::rename(cloud.repository(), away);
+  start();
+  EXPECT_THAT(outcome(writes("none.md")), StartsWith("failed: the hub could not be cloned: "));
+  fs::rename(away, cloud.repository());
+  EXPECT_TRUE(eventually([&] { return files().find("late.md") != std::string::npos; }));
+
+  // Nobody else has what was lost.
+  closed = close_for_the_runner();
+  EXPECT_THAT(outcome(writes("later.md")), HasSubstr("the runner tries again"));
+  stop();
+  empty_object("HEAD");
+  start();
+  const std::string next = writes("next.md");
+  EXPECT_THAT(outcome(next), StartsWith("done: "));
+  fs::remove(closed);
+  EXPECT_TRUE(eventually([&] { return files().find("next.md") != std::string::npos; }));
+  const std::string line = trail(next).front();
+  EXPECT_THAT(line, HasSubstr("the runner's clone of the hub was damaged and is made anew"));
+  EXPECT_EQ(read_text(line.substr(line.find(" in /") + 4) + "/later.md"), "later.md");
+}
+
+TEST_F(Recovery, finished_work_goes_out_without_what_a_stopped_job_left) {
+  start();
+  for (const std::string branch : {"main", "own"}) {
+    const fs::path closed = close_for_the_runner();
+    const std::string finished = "finished-" + branch + ".md", half = "half-" + branch + ".md";
+    EXPECT_THAT(outcome(writes(finished)), HasSubstr("the runner tries again"));
+    agent.plan(
+        {{{"run", "cd '" + testing::script_path(clone()) + "' && git checkout -q -B " + branch +
+                      " && echo >" + half + " && git add . && git commit -qm half && echo now " + half}},
+         agent.hold()});
+    implement();
+    EXPECT_TRUE(agent_is_told("now " + half));
+    kill_runner();
+    fs::remove(closed);
+    start();
+    EXPECT_TRUE(eventually([&] { return files().find(finished) != std::string::npos; }));
+    EXPECT_THAT(files(), Not(HasSubstr(half)));
+
+    agent.plan({});
+    const std::string next = implement();
+    EXPECT_EQ(outcome(next), "done: ");
+    EXPECT_THAT(files(), Not(HasSubstr(half)));
+    EXPECT_THAT(testing::git(clone(), {"ls-tree", "--name-only", set_aside(trail(next).front())}),
+                HasSubstr(half));
   }
 }
 

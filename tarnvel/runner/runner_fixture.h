@@ -127,6 +127,11 @@ class RunnerTest : public ::testing::Test {
   bool agent_is_told(std::string_view text) const {
     return eventually([&] { return agent.log().find(text) != std::string::npos; });
   }
+  /// Has the cloud take nothing of the runner's until the program that comes back is deleted.
+  fs::path close_for_the_runner() const {
+    return testing::write_program(cloud.repository() / "hooks" / "pre-receive",
+                                  "#!/bin/sh\n[ ! \"$REMOTE_USER\" ] || { echo closed for now; exit 1; }\n");
+  }
   /// Of the cloud's hub.
   std::string files() const {
     return testing::git(cloud.repository(), {"ls-tree", "-r", "--name-only", "main"});

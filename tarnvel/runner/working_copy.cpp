@@ -13,6 +13,7 @@
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/git_facts.h"
+#include "tarnvel/core/hub_commit.h"
 #include "tarnvel/core/hubs.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/ides.h"
@@ -26,6 +27,14 @@ namespace tarnvel::runner {
 
 namespace {
 
+fs::path new_clone(const Cloud& cloud, const std::string& guid) {
+  const fs::path root = clones_folder(cloud.pairing().key);
+  private_folder(root);
+  fs::path folder = root / (random_hex(6) + "-" + guid.substr(0, 8));
+  clone(cloud.hub_url(guid), folder, true);
+  return folder;
+}
+
 fs::path own_clone(const Cloud& cloud, const std::string& guid) {
   const fs::path root = clones_folder(cloud.pairing().key);
   // A name tells eight characters of the guid only, and the account's key may once have been another cloud's.
@@ -34,10 +43,7 @@ fs::path own_clone(const Cloud& cloud, const std::string& guid) {
     renew_login(root / name);
     return root / name;
   }
-  private_folder(root);
-  const fs::path folder = root / (random_hex(6) + "-" + guid.substr(0, 8));
-  clone(cloud.hub_url(guid), folder, true);
-  return readably_named(folder, guid).first;
+  return readably_named(new_clone(cloud, guid), guid).first;
 }
 
 /// The person's clone of the same hub; empty when there is none.
@@ -60,6 +66,37 @@ std::vector<fs::path> locks_in(const fs::path& git_folder) {
     if (entry->path().extension() == ".lock") locks.push_back(entry->path());
   }
   return locks;
+}
+
+/// Of what can come from the hub again. Git does not flush all that it writes, and after a loss of power its
+/// newest files are empty.
+std::vector<fs::path> empty_files(const fs::path& git_folder) {
+  std::vector<fs::path> files;
+  for (const char* part : {"objects", "refs/remotes"}) {
+    std::error_code ignored;
+    for (fs::recursive_directory_iterator entry(git_folder / part, ignored), end; entry != end;
+         entry.increment(ignored)) {
+      if (entry->is_regular_file(ignored) && entry->file_size(ignored) == 0) files.push_back(entry->path());
+    }
+  }
+  return files;
+}
+
+/// Brings back from the hub what a loss of power took, so that work which waits here is not lost with it.
+/// `Error` when the hub is out of reach.
+void restore_objects(const fs::path& git_folder, const std::string& url) {
+  const std::vector<fs::path> empty = empty_files(git_folder);
+  if (empty.empty()) return;
+  const fs::path anew = git_folder / "anew", packs = fs::path("objects") / "pack";
+  remove_tree(anew);
+  clone(url, anew, true);
+  for (const std::string& name : list_names(anew / ".git" / packs)) {
+    if (const auto error = rename_entry(anew / ".git" / packs / name, git_folder / packs / name))
+      throw_os_error(error.value(), name);
+  }
+  remove_tree(anew);
+  for (const fs::path& file : empty) remove_file(file);
+  remove_file(git_folder / "index");  // it may name what only this clone had
 }
 
 /// Without branches that are gone, so that a new name of the usual one is noticed.
@@ -95,46 +132,38 @@ std::string name_of(const Value& note) {
 
 }  // namespace
 
-WorkingCopy::WorkingCopy(fs::path path) : path_(std::move(path)) {
-  fetch(path_);
-  home_ = checkout::usual_branch(path_);
-  if (home_.empty()) home_ = git_facts::branch_of(path_);
-}
-
 WorkingCopy::WorkingCopy(const Cloud& cloud, const std::string& guid)
     : WorkingCopy(resolve(own_clone(cloud, guid))) {
   registry::write_runners_list(clones_list(cloud.pairing().key), path_, cloud.pairing().cloud, guid,
                                persons_clone(cloud.hub_url(guid)));
 }
 
-std::vector<std::string> WorkingCopy::prepare(const std::string& job) const {
+std::vector<std::string> WorkingCopy::prepare(const std::string& job) {
   std::vector<std::string> told = mend();
   const auto tell = [&](const Delivery& delivery) {
     told.insert(told.end(), delivery.notes.begin(), delivery.notes.end());
     if (!delivery.problem.empty()) told.push_back(delivery.problem);
   };
   const Value note = read_note();
-  const bool is_finished = note.map().has("message"), goes_on = !is_finished && note.get("job").text() == job;
-  const std::string start = field_text(note.get("head"), "refs/heads/" + home_),
-                    what = "what " + name_of(note) + " left unfinished";
+  const bool goes_on = !note.map().has("message") && note.get("job").text() == job;
   if (goes_on) finish("What " + name_of(note) + " did before it was interrupted");
-  if (goes_on || is_finished) {
-    const Delivery collected = collect();
-    tell(collected.is_final ? collected : set_aside(what, start));
-  } else if (is_changed_since(start)) {
-    tell(set_aside(what, start));
-  }
+  const Delivery collected = collect();
+  tell(collected.is_final ? collected : set_aside_unfinished(note));
+  const Value rest = read_note();
+  for (const Value& line : rest.get("untold").list()) told.push_back(line.text());
   tell(goes_on ? merge_others() : share());
-  write_note(Map{{"job", job}, {"head", goes_on ? start : head()}});
+  write_note(Map{{"job", job}, {"head", goes_on ? note.get("head").text() : head()}});
   return told;
 }
 
-std::string WorkingCopy::abandon() const {
+std::string WorkingCopy::abandon(const Cloud& cloud, const std::string& guid) const {
+  const fs::path anew = new_clone(cloud, guid);
   // Not beside the new one, where agents would find it.
   const fs::path folder = path_.parent_path().parent_path() += "-damaged",
                  kept = folder / (path_.filename().string() + "-" + random_hex(6));
   private_folder(folder);
   if (const auto error = rename_entry(path_, kept)) throw_os_error(error.value(), path_text(path_));
+  readably_named(anew, guid);
   return "the runner's clone of the hub was damaged and is made anew; the old one is kept on the runner's "
          "machine, in " +
          kept.generic_string();
@@ -142,14 +171,19 @@ std::string WorkingCopy::abandon() const {
 
 bool WorkingCopy::finish(const std::string& message) const {
   Value note = read_note();
-  const bool has_worked = is_changed_since(note.get("head").text());
+  bool has_worked = true;
+  try {
+    has_worked = is_changed_since(note.get("head").text());
+  } catch (const Error& error) {
+    swallowed("Git cannot tell what a job has left", error);  // its delivery finds out
+  }
   note["message"] = message;
   note["author"] = author_of(path_);
   write_note(has_worked ? note : Value());
   return has_worked;
 }
 
-Delivery WorkingCopy::deliver() const {
+Delivery WorkingCopy::deliver() {
   const std::vector<std::string> notes = mend();
   Delivery delivery = share();
   delivery.notes.insert(delivery.notes.begin(), notes.begin(), notes.end());
@@ -178,23 +212,28 @@ Delivery WorkingCopy::share() const {
   return delivery;
 }
 
-// Commits what a finished job left, on the usual branch.
+// Commits what a finished job left, on the usual branch, and keeps from there what no job has finished.
 Delivery WorkingCopy::collect() const {
   const Value note = read_note();
-  if (!note.map().has("message")) return {};
-  const std::string start = note.get("head").text();
+  if (!note.map().has("message")) {
+    List untold = note.get("untold").list();
+    if (is_changed_since(start_of(note))) untold.emplace_back(set_aside_unfinished(note).problem);
+    write_note(untold.empty() ? Value() : Map{{"untold", std::move(untold)}});
+    return {};
+  }
+  const std::string start = start_of(note);
   Delivery collected;
-  if (!checkout::unmerged_files(path_).empty()) {
+  if (has_conflicts()) {
     collected = set_aside("the agent left a merge unfinished, and its work", start);
   } else {
     std::string problem = commit_all(note.get("message").text(), note.get("author").list());
-    if (problem.empty() && git_facts::branch_of(path_) != home_) {
+    if (problem.empty() && branch() != home_) {
       // An agent may only have looked at what others did there, or have pushed its own branch.
       const bool is_its_own = has_unshared("HEAD") || checkout::made_here(path_).contains(head());
       if (!is_its_own || has("HEAD", home_)) {
-        problem = git({"checkout", "--quiet", home_, "--"}, path_);
+        problem = git_without_hooks({"checkout", "--quiet", home_, "--"}, path_);
       } else if (has(home_, "HEAD")) {
-        problem = git({"checkout", "--quiet", "-B", home_}, path_);
+        problem = git_without_hooks({"checkout", "--quiet", "-B", home_}, path_);
       } else {
         collected = set_aside(
             "the agent worked on a branch that does not go on from " + home_ + ", and its work", start);
@@ -212,7 +251,7 @@ Delivery WorkingCopy::merge_others() const {
   // What others took out of the history would come back with a merge.
   const std::string known = answer({"merge-base", "--fork-point", of_others(), "HEAD"});
   if (!known.empty() && !has(known, of_others()) &&
-      !git({"rebase", "--quiet", "--onto", of_others(), known}, path_).empty()) {
+      !git_without_hooks({"rebase", "--quiet", "--onto", of_others(), known}, path_).empty()) {
     git({"rebase", "--abort"}, path_);
     return set_aside("work that conflicts with what others did", of_others());
   }
@@ -223,28 +262,28 @@ Delivery WorkingCopy::merge_others() const {
     merged.notes = {note};
     problem = commit_all(note);
   }
-  if (problem.empty()) problem = git({"merge", "--quiet", "--ff", "--no-edit", of_others()}, path_);
+  if (problem.empty())
+    problem = git_without_hooks({"merge", "--quiet", "--ff", "--no-edit", of_others()}, path_);
   if (problem.empty()) return merged;
-  const bool conflicts = !checkout::unmerged_files(path_).empty();
+  const bool conflicts = has_conflicts();
   git({"merge", "--abort"}, path_);
   if (!conflicts) return {std::move(merged.notes), problem, false};
   return set_aside("work that conflicts with what others did", of_others());
 }
 
-std::string WorkingCopy::commit_all(const std::string& message, const List& author, bool checked) const {
+std::string WorkingCopy::commit_all(const std::string& message, const List& author) const {
   std::string problem = git({"add", "--all"}, path_);
   const bool is_merge = tarnvel::exists(path_ / ".git" / "MERGE_HEAD");
   if (!problem.empty() || (!is_merge && git({"diff", "--cached", "--quiet"}, path_).empty())) return problem;
   std::vector<std::string> args;
   if (!author.empty()) args = {"-c", "user.name=" + author[0].text(), "-c", "user.email=" + author[1].text()};
   args.insert(args.end(), {"commit", "--quiet", "-m", message});
-  if (!checked) args.emplace_back("--no-verify");
-  return git(args, path_);
+  return git_without_hooks(args, path_);
 }
 
 Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back_to) const {
   const std::string name = "set-aside-" + format_time(wall_now(), "%Y%m%d-%H%M%S") + "-" + random_hex(4);
-  std::string problem = commit_all("Left by a cloud job", {}, false);
+  std::string problem = commit_all("Left by a cloud job");
   if (problem.empty()) problem = git({"branch", name}, path_);
   std::string branches = name;
   // The agent may have committed here as well, before it went to a branch of its own.
@@ -253,7 +292,8 @@ Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back
     problem = git({"branch", name + "-2", home_}, path_);
   }
   git({"rebase", "--quit"}, path_);
-  if (problem.empty()) problem = git({"checkout", "--quiet", "--force", "-B", home_, back_to, "--"}, path_);
+  if (problem.empty())
+    problem = git_without_hooks({"checkout", "--quiet", "--force", "-B", home_, back_to, "--"}, path_);
   // Else it would be shared with the next job's work.
   if (!problem.empty()) throw ProcessError(what + " cannot be set aside: " + problem);
   return {
@@ -263,20 +303,35 @@ Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back
           path_.generic_string() + "\" " + branches};
 }
 
-std::vector<std::string> WorkingCopy::mend() const {
+Delivery WorkingCopy::set_aside_unfinished(const Value& note) const {
+  return set_aside("what " + name_of(note) + " left unfinished", start_of(note));
+}
+
+std::vector<std::string> WorkingCopy::mend() {
   // A killed git leaves its locks; one that still runs takes them away.
   const fs::path folder = path_ / ".git";
   const Event never;
   for (int n = 0; n < 60 && !locks_in(folder).empty(); ++n) never.wait(0.05);
   for (const fs::path& lock : locks_in(folder)) remove_file(lock);
 
+  // In place of a broken repository git takes one around it, such as that of a person's home.
+  if (answer({"rev-parse", "--git-dir"}) != ".git")
+    throw ProcessError("git does not know the runner's clone");
+  restore_objects(folder, git_facts::origin_of(path_));
+  fetch(path_);
+  home_ = checkout::usual_branch(path_);
+
   hide_private_files(folder);
-  if (!git({"status", "--porcelain"}, path_).empty()) {
+  if (!is_file(folder / "index") || !git({"status", "--porcelain"}, path_).empty()) {
     remove_file(folder / "index");
     git({"reset", "--quiet"}, path_);
   }
+  // All that the hub does not have.
+  answer({"rev-list", "--objects", "--quiet", "--branches", "--not", "--remotes"});
+  if (home_.empty()) throw RuntimeError("git cannot tell the hub's usual branch");
   // Without a job it is the runner's own.
-  if (read_note().is_null() && tarnvel::exists(folder / "MERGE_HEAD")) git({"merge", "--abort"}, path_);
+  if (!read_note().map().has("job") && tarnvel::exists(folder / "MERGE_HEAD"))
+    git({"merge", "--abort"}, path_);
   // Agents commit, too.
   if (const List author = author_of(path_); !author.empty()) {
     git({"config", "user.name", author[0].text()}, path_);
@@ -284,6 +339,11 @@ std::vector<std::string> WorkingCopy::mend() const {
   }
   // Nobody is there to unlock a key.
   git({"config", "commit.gpgSign", "false"}, path_);
+  git({"config", "core.fsync", "all"}, path_);
+  // Before 2.36 git has another name for it, of which later ones warn.
+  const auto settings = identity::git_output({"help", "--config"}, path_, GIT_TIMEOUT);
+  if (settings && settings->find("core.fsync\n") == std::string::npos)
+    git({"config", "core.fsyncObjectFiles", "true"}, path_);
   // The cloud has renamed its usual branch.
   if (answer({"for-each-ref", "refs/heads/" + home_}).empty()) {
     git({"branch", "--move", "--", home_}, path_);
@@ -310,7 +370,9 @@ void WorkingCopy::update_persons_clone() const {
   const FolderLock turn(clone / ".git", GIT_TIMEOUT);
   const std::lock_guard unchanged(config::config_lock(clone));
   const std::string hers = git_facts::head_of(clone), now = head();
-  if (git_facts::branch_of(clone) != home_ || !merges::obstacle(clone).empty() || !has(hers, now)) return;
+  if (git_facts::branch_of(clone) != home_ || !merges::obstacle(clone).empty()) return;
+  // Fails, too, when she has commits that are not known here.
+  if (!git({"merge-base", "--is-ancestor", hers, now}, path_).empty()) return;
   // Her new card would no longer be the only one with its key.
   if (is_key_in_use(path_, hers, now, clone)) return;
   // Whole, for git takes a name that begins with "-" for an option, and one of them runs commands.
@@ -318,18 +380,24 @@ void WorkingCopy::update_persons_clone() const {
   // From here, for a fetch from the cloud would change what she sees of it even where git then refuses.
   const bool is_done =
       git({"fetch", "--quiet", "--no-tags", path_.string(), branch}, clone).empty() &&
-      git({"-c", "merge.autoStash=false", "merge", "--quiet", "--ff-only", now}, clone).empty();
+      git({"-c", "merge.autoStash=false", "merge", "--quiet", "--ff-only", "--no-overwrite-ignore", now},
+          clone)
+          .empty();
   if (is_done) git({"fetch", "--quiet", "--no-tags", path_.string(), branch + ":" + of_others()}, clone);
 }
 
-std::string WorkingCopy::answer(const std::vector<std::string>& args) const {
-  return std::string(trim(identity::git_output(args, path_, GIT_TIMEOUT).value_or("")));
+std::optional<std::string> WorkingCopy::ask(const std::vector<std::string>& args) const {
+  const std::optional<identity::GitResult> result = identity::_git(args, path_, GIT_TIMEOUT);
+  constexpr int FATAL = 128;
+  // Missing, slow or killed, it says nothing about the clone.
+  if (!result || result->returncode > FATAL) throw RuntimeError("git did not answer in " + path_text(path_));
+  if (result->returncode > 1)
+    throw ProcessError("git cannot read the runner's clone: " + hub_commit::failure_text(result));
+  return result->returncode == 0 ? std::optional(std::string(trim(result->out))) : std::nullopt;
 }
 
-std::string WorkingCopy::head() const { return answer({"rev-parse", "HEAD"}); }
-
 bool WorkingCopy::has(const std::string& commit, const std::string& in) const {
-  return git({"merge-base", "--is-ancestor", commit, in}, path_).empty();
+  return ask({"merge-base", "--is-ancestor", commit, in}).has_value();
 }
 
 bool WorkingCopy::has_unshared(const std::string& commit) const {
@@ -337,7 +405,7 @@ bool WorkingCopy::has_unshared(const std::string& commit) const {
 }
 
 bool WorkingCopy::is_changed_since(const std::string& start) const {
-  return git_facts::branch_of(path_) != home_ || head() != answer({"rev-parse", start}) ||
+  return branch() != home_ || head() != answer({"rev-parse", start}) ||
          !answer({"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"}).empty();
 }
 

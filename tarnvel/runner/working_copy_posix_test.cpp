@@ -176,6 +176,11 @@ TEST_F(WorkingCopies, take_a_persons_along_where_nothing_is_in_the_way) {
   fs::remove(new_card);
   EXPECT_TRUE(has_after_job("fourth.md"));
   EXPECT_TRUE(is_file(hers / "third.md"));
+
+  write_text(hers / ".git/info/exclude", "settings.json\n");
+  write_text(hers / "settings.json", "hers alone");
+  has_after_job("settings.json");
+  EXPECT_EQ(read_text(hers / "settings.json"), "hers alone");
 }
 
 TEST_F(WorkingCopies, take_no_branch_for_an_option) {
@@ -210,12 +215,27 @@ TEST_F(WorkingCopies, keep_what_nobody_shares_without_a_word) {
 TEST_F(WorkingCopies, arrive_whatever_a_person_has_set_for_git) {
   work.write("settings",
              "[commit]\ngpgSign = true\n[gpg]\nprogram = false\n[status]\nshowUntrackedFiles = no\n"
-             "[clone]\ndefaultRemoteName = upstream\n");
+             "[clone]\ndefaultRemoteName = upstream\n[core]\nhooksPath = " +
+                 testing::script_path(work / "hooks") + "\n");
+  for (const char* hook : {"commit-msg", "prepare-commit-msg", "post-checkout"}) {
+    testing::write_program(work / "hooks" / hook, "#!/bin/sh\necho names no ticket >&2; exit 1\n");
+  }
   const testing::Env settings("GIT_CONFIG_GLOBAL", (work / "settings").string());
   agent.plan({{{"write", (clone() / "notes.md").string()}, {"text", ""}}});
   start();
   EXPECT_EQ(outcome(implement()), "done: ");
   EXPECT_THAT(files(), HasSubstr("notes.md"));
+}
+
+TEST_F(WorkingCopies, are_trusted_as_the_persons_own_is) {
+  const testing::Env settings("CLAUDE_CONFIG_DIR", work.path().string());
+  cloud.teammate.write(".claude/skills/deploy/SKILL.md", "---\nname: deploy\n---\n");
+  cloud.teammate_pushes();
+  start();
+  EXPECT_THAT(outcome(implement()), AllOf(StartsWith("failed: "), HasSubstr(clone().string())));
+  const Map trusted = {{hers.generic_string(), Map{{"hasTrustDialogAccepted", true}}}};
+  work.write(".claude.json", json_line(Map{{"projects", trusted}}));
+  EXPECT_EQ(outcome(implement()), "done: Finished.");
 }
 
 TEST_F(WorkingCopies, leave_out_repositories_that_agents_make) {
@@ -258,10 +278,6 @@ TEST_F(WorkingCopies, of_another_cloud_are_other_hubs) {
 }
 
 TEST_F(WorkingCopies, keep_late_work_and_try_again_with_each_poll) {
-  const auto close_for_the_runner = [&] {
-    return testing::write_program(cloud.repository() / "hooks" / "pre-receive",
-                                  "#!/bin/sh\n[ ! \"$REMOTE_USER\" ] || { echo closed for now; exit 1; }\n");
-  };
   const fs::path hook = close_for_the_runner();
   agent.plan({{{"write", (clone() / "late.md").string()}, {"text", "ours"}}, {{"say", "Written."}}});
   start();

@@ -6,6 +6,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/harness.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/registry.h"
 #include "tarnvel/core/repository.h"
 
 namespace tarnvel::harness {
@@ -45,7 +46,11 @@ bool is_trusted(const fs::path& folder) {
   for (fs::path above = resolve(folder);; above = above.parent_path()) {
     if (is_remembered(above)) return true;
     // Trust in a folder does not hold for what is cloned into it.
-    if (repository::is_top(above)) return is_remembered(repository_of(above));
+    if (repository::is_top(above)) {
+      // Nobody ever opens the runner's clone.
+      const fs::path persons = registry::place_among_code(above);
+      return persons == above ? is_remembered(repository_of(above)) : is_trusted(persons);
+    }
     if (above == above.parent_path()) return false;
   }
 }
