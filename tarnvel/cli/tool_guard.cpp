@@ -222,7 +222,7 @@ std::optional<std::string> edited(std::string text, const std::string& tool, con
 
 /// Whether two versions of the words were merged and nobody has chosen between all of them yet.
 bool to_be_merged(std::string_view words) {
-  static const Pattern MARK_RE("^(?:<{7} |={7}$|>{7} )", Pattern::MULTILINE);
+  static const Pattern MARK_RE("^(?:<{7,8} |={7,8}$|>{7,8} )", Pattern::MULTILINE);
   return MARK_RE.contains(words);
 }
 

@@ -109,6 +109,9 @@ TEST_F(BeltEdits, keep_the_words_of_the_manager) {
   EXPECT_EQ(replacement("<<<<<<< HEAD\nMake it blue.\n=======\n", ""), "") << "a conflict must be mended";
   hub.write(CARD, replace_all(text, "Make it blue.", "Make it red.\n>>>>>>> 1a2b3c4"));
   EXPECT_EQ(replacement("\n>>>>>>> 1a2b3c4", ""), "");
+  hub.write(CARD, replace_all(text, "Make it blue.",
+                              "<<<<<<<< HEAD:a\nMake it blue.\n========\nMake it red.\n>>>>>>>> 1a2b3c4:b"));
+  EXPECT_EQ(replacement("<<<<<<<< HEAD:a\nMake it blue.\n========\n", ""), "") << "two people have moved it";
   hub.write("docs/k-1.md", text);
   EXPECT_EQ(refusal("Write", {{"content", "gone"}}, "docs/k-1.md"), "");
 }

@@ -23,15 +23,21 @@ constexpr std::string_view UNCHOSEN = "two versions of this file were merged and
 
 using Lines = std::vector<std::string_view>;
 
-/// Whether git begins a part of a conflict with this line: "<<<<<<< HEAD", "=======", ">>>>>>> 1c2d3e4".
-bool is_mark(std::string_view line, char sign) {
-  constexpr std::size_t LENGTH = 7;
-  const std::size_t end = std::min(line.find_first_not_of(sign), line.size());
-  return end == LENGTH && (line.size() == LENGTH || line[LENGTH] == ' ' || line[LENGTH] == '\r');
+/// So many signs has a mark, and one in a file that two people have moved.
+constexpr std::size_t LENGTH = 7, MOVED_LENGTH = 8;
+
+/// The signs with which git begins a part of a conflict: "<<<<<<< HEAD", "=======", ">>>>>>> 1c2d3e4". "" for
+/// any other line.
+std::string_view mark_of(std::string_view line, char sign) {
+  const std::string_view signs = line.substr(0, line.find_first_not_of(sign));
+  if (signs.size() != LENGTH && signs.size() != MOVED_LENGTH) return {};
+  line.remove_prefix(signs.size());
+  return line.empty() || line[0] == ' ' || line[0] == '\r' ? signs : std::string_view();
 }
 
-std::size_t next_mark(const Lines& lines, char sign, std::size_t from, std::size_t to) {
-  while (from < to && !is_mark(lines[from], sign)) ++from;
+/// Of a conflict whose marks have so many signs.
+std::size_t next_mark(const Lines& lines, char sign, std::size_t length, std::size_t from, std::size_t to) {
+  while (from < to && mark_of(lines[from], sign).size() != length) ++from;
   return from;
 }
 
@@ -66,17 +72,21 @@ struct Conflict {
 
 std::vector<Conflict> conflicts(const Lines& lines) {
   std::vector<Conflict> found;
-  std::size_t quoted_up_to = 0;  // behind the last line of the fenced block that we are in
-  std::set<std::string_view> endless;
+  std::size_t quoted_up_to = 0;        // behind the last line of the fenced block that we are in
+  std::set<std::string_view> endless;  // fences and marks
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const auto block_end = i < quoted_up_to ? std::nullopt : fence_end(lines, i, endless);
     if (block_end) quoted_up_to = *block_end + 1;
-    if (!is_mark(lines[i], '<')) continue;
-    const std::size_t middle = next_mark(lines, '=', i, lines.size());
-    const std::size_t end = next_mark(lines, '>', middle, lines.size());
-    if (end == lines.size()) break;
+    const std::string_view mark = mark_of(lines[i], '<');
+    if (mark.empty() || endless.contains(mark)) continue;
+    const std::size_t middle = next_mark(lines, '=', mark.size(), i, lines.size());
+    const std::size_t end = next_mark(lines, '>', mark.size(), middle, lines.size());
+    if (end == lines.size()) {
+      endless.insert(mark);
+      continue;
+    }
     if (end >= quoted_up_to) {
-      found.push_back({i, next_mark(lines, '|', i, middle), middle, end});
+      found.push_back({i, next_mark(lines, '|', mark.size(), i, middle), middle, end});
       quoted_up_to = 0;
     }
     i = end;
@@ -132,19 +142,21 @@ std::string unchosen_in(const fs::path& file) {
 /// What git's log tells, with these options, of the newest commit that has touched such a mark in the file.
 std::string mark_log(const fs::path& file, std::vector<std::string> options) {
   options.insert(options.begin(), "log");
-  options.insert(options.end(), {"--no-renames", "--max-count=1", "-G^<<<<<<< ", "--", path_text(file)});
+  options.insert(options.end(), {"--no-renames", "--max-count=1", "-G^<{7,8} ", "--", path_text(file)});
   return identity::git_output(options, file.parent_path(), TIMEOUT).value_or("");
 }
 
 /// Whether a merge or a rebase was committed with them.
 bool was_committed_with_marks(const fs::path& file) {
   if (!mark_log(file, {"--merges", "-c", "--format=%h", "--no-patch"}).empty()) return true;
-  // What git puts its marks round was there before; who writes about a conflict adds all of its lines.
+  // What git puts its marks round was there before, unless the file has moved; who writes about a conflict
+  // adds all of its lines.
   const std::string change =
       mark_log(file, {"--no-merges", "--format=", "--patch", "--unified=1", "--no-color"});
   const Lines lines = lines_lf(change);
   return std::ranges::adjacent_find(lines, [](std::string_view line, std::string_view next) {
-           return line.starts_with("+<<<<<<< ") && next.starts_with(' ');
+           const std::string_view mark = line.starts_with('+') ? mark_of(line.substr(1), '<') : "";
+           return mark.size() == MOVED_LENGTH || (!mark.empty() && next.starts_with(' '));
          }) != lines.end();
 }
 
@@ -232,7 +244,8 @@ std::string as_words(std::string text) {
   if (unchosen(text).empty()) return text;
   std::vector<std::string> lines;
   for (const std::string_view line : lines_lf(text)) {
-    lines.push_back((is_mark(line, '<') || is_mark(line, '>') ? " " : "") + std::string(line));
+    const bool is_mark = !mark_of(line, '<').empty() || !mark_of(line, '>').empty();
+    lines.push_back((is_mark ? " " : "") + std::string(line));
   }
   return join(lines, "\n");
 }

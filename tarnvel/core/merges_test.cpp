@@ -13,6 +13,7 @@ using ::testing::AllOf;
 using ::testing::EndsWith;
 using testing::git;
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 constexpr std::string_view CONFLICT = "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> 1c2d3e4\n";
 
@@ -25,7 +26,9 @@ TEST(Marks, are_told_from_markdown_and_from_quoted_ones) {
       {"Title\n=======\n" + marks, "3 to 7"},
       {"Title\n=======\n>>>>>>> a\n<<<<<<< b\n", ""},
       {"> " + marks, ""},
-      {"<<<<<<<< eight\n=======\n>>>>>>> x\n", ""},
+      {"<<<<<<<< a:b\n=======\n========\n>>>>>>> x\n>>>>>>>> c:d\n" + marks, "1 to 5, 6 to 10"},
+      {"<<<<<<<< eight\n=======\n>>>>>>> seven\n" + marks, "4 to 8"},
+      {"<<<<<<<<< a\n=========\n>>>>>>>>> b\n", ""},
       {"How git tells of it:\n\n```text\n" + marks + "```\n", ""},
       {"~~~\n```\n" + marks + "~~~\n" + marks, "9 to 13"},
       {"```\nin one of them\n<<<<<<< a\n```\n=======\n```\n>>>>>>> b\n", "3 to 7"},
@@ -71,6 +74,7 @@ TEST(Marks, part_a_text_into_its_versions) {
   using Both = std::pair<std::string, std::string>;
   EXPECT_EQ(versions("a\n" + std::string(CONFLICT) + "b"), Both("a\nours\nb", "a\ntheirs\nb"));
   EXPECT_EQ(versions("<<<<<<< a\n1\n||||||| b\n0\n=======\n>>>>>>> c\n"), Both("1\n", ""));
+  EXPECT_EQ(versions("<<<<<<<< a:b\n1\n|||||||| 5e\n0\n========\n2\n>>>>>>>> c:d\n"), Both("1\n", "2\n"));
   EXPECT_EQ(versions("Title\n=======\n"), Both("Title\n=======\n", "Title\n=======\n"));
 }
 
@@ -155,6 +159,30 @@ TEST_F(Obstacles, marks_that_a_rebase_was_committed_with_still_count) {
   git(folder.path(), {"add", "."});
   git(folder.path(), {"commit", "-qm", "Words"});
   EXPECT_NO_THROW(require_chosen(folder / "hub/other.md"));
+}
+
+TEST_F(Obstacles, a_file_that_two_people_have_moved_has_longer_marks) {
+  const std::string rest = "1\n2\n3\n4\n5\n6\n7\n";
+  folder.write("hub/story.md", "old\n" + rest);
+  git(folder.path(), {"add", "."});
+  git(folder.path(), {"commit", "-qm", "A story"});
+  for (const char* name : {"theirs", "ours"}) {
+    git(folder.path(), {"switch", "-qc", name, "main"});
+    git(folder.path(), {"mv", "hub/story.md", "hub/" + std::string(name) + ".md"});
+    folder.write("hub/" + std::string(name) + ".md", name + ("\n" + rest));
+    git(folder.path(), {"commit", "-qam", "Moved"});
+  }
+  for (const std::string way : {"merge", "rebase"}) {
+    fail({way, "theirs"});
+    EXPECT_THAT(folder.read("hub/ours.md"), StartsWith("<<<<<<<< "));
+    EXPECT_THROW(require_chosen(folder / "hub/ours.md"), StatusError);
+    EXPECT_THROW(require_chosen(folder / "hub/theirs.md"), StatusError);
+    git(folder.path(), {"add", "--all"});
+    git(folder.path(), {"-c", "core.editor=true", way, "--continue"});
+    for (const char* name : {"hub/ours.md", "hub/theirs.md"})
+      EXPECT_THROW(require_chosen(folder / name), StatusError) << name << " committed by a " << way;
+    git(folder.path(), {"reset", "-q", "--hard", "ORIG_HEAD"});
+  }
 }
 
 TEST_F(Obstacles, an_unmerged_file_counts_without_an_open_merge) {
