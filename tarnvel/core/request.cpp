@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "tarnvel/base/clock.h"
-#include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
+#include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
@@ -110,9 +110,11 @@ std::string list_part(std::string_view title, const List& entries) {
 List seen_before(const fs::path& card, const std::string& replaced) {
   constexpr std::size_t MOST = 20;
   List seen;
-  if (const fs::path file = note_file(card); is_file(file)) {
-    const Value note = json_parse(read_bytes(file));
+  try {
+    const Value note = json_parse(read_bytes(note_file(card)));
     if (trim_right(note.get("block").text()) == trim_right(replaced)) seen = note.get("replaced").list();
+  } catch (const Error&) {
+    // There is none, or another user's: it is replaced.
   }
   if (seen.size() >= MOST) seen.erase(seen.begin());
   seen.emplace_back(replaced);
@@ -191,17 +193,24 @@ std::pair<std::string, std::string> attachment_link(std::string_view stored, std
 }
 
 void note_human_edit(const fs::path& card, const std::optional<std::string>& block,
-                     const std::string& replaced) {
+                     const std::string& replaced, const std::function<void()>& write) {
+  const fs::path file = note_file(card), prepared = fs::path(file) += ".new";
   try {
     private_folder(notes_folder());
     const Map note = {{"path", path_text(resolve(card))},
                       {"at", utc_micros(wall_now())},
                       {"block", or_null(block)},
                       {"replaced", seen_before(card, replaced)}};
-    write_private(note_file(card), json_line(note) + "\n");
-  } catch (const std::exception& error) {
-    swallowed("The note of a person's edit of " + card.string() + " was not written", error);
+    write_private(prepared, json_line(note) + "\n");
+  } catch (const OsError& error) {
+    throw OsError(
+        "nothing was saved, for it could not be noted that a person wrote this — " + error.message(),
+        error.code());
   }
+  write();
+  // A job that begins just now reads the notes before the cards.
+  if (const std::error_code error = rename_entry(prepared, file))
+    throw_os_error(error.value(), path_text(file));
 }
 
 fs::path notes_folder() { return registry::registry_folder() / "request-edits"; }

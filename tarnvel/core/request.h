@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -54,9 +55,11 @@ std::string render_request_block(std::string_view by, std::string_view on, std::
 std::pair<std::string, std::string> attachment_link(std::string_view stored, std::string_view folder);
 
 /// Remembers, for the guard around agent runs, that a person wrote this Request (nothing: removed it) in
-/// place of another one. A failure is one line on standard error.
-void note_human_edit(const fs::path& card, const std::optional<std::string>& block,
-                     const std::string& replaced = "");
+/// place of another one. `write` saves the card; it is not called when that could not be remembered, which is
+/// an `OsError`: the guard would take the words for an agent's.
+void note_human_edit(
+    const fs::path& card, const std::optional<std::string>& block, const std::string& replaced = "",
+    const std::function<void()>& write = [] {});
 /// Where these notes lie, and the one of a card: {`path`, `at`, `block`, `replaced`}, the last a list of the
 /// Requests that the person has seen there before.
 fs::path notes_folder();

@@ -87,5 +87,22 @@ TEST(Request, a_persons_edit_is_noted_for_the_guard) {
   EXPECT_EQ(fs::status(notes / names[0]).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
+TEST(Request, a_card_is_written_only_when_the_edit_can_be_noted) {
+  testing::Folder hub;
+  const testing::Env registry("TARNVEL_REGISTRY_DIR", (hub / "registry").string());
+  const fs::path card = hub.write("cards/a.md", "old");
+  const auto save = [&] { note_human_edit(card, "x", "", [&] { hub.write("cards/a.md", "new"); }); };
+  fs::path in_the_way = hub.write("registry/request-edits", "");
+  EXPECT_THROW(save(), OsError);
+  EXPECT_EQ(hub.read("cards/a.md"), "old");
+
+  fs::remove(in_the_way);
+  make_folders(notes_folder());
+  write_text(note_file(card), "half a no");
+  save();
+  EXPECT_EQ(hub.read("cards/a.md"), "new");
+  EXPECT_EQ(json_parse(read_bytes(note_file(card))).get("block").text(), "x");
+}
+
 }  // namespace
 }  // namespace tarnvel::request

@@ -1,5 +1,6 @@
 // A form that is refused says why, and keeps what was typed.
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
 import { journey } from './board.js';
 
 /** Name, address, the field, what is typed, the button, and the server's own refusal where there is one. */
@@ -35,6 +36,18 @@ journey('a form that is refused says why, and keeps what was typed', {}, async (
   await board.goTo('card=TS-14');
   await board.press('Edit Summary');
   await refuse('card', board.panel.locator('.editor'), 'Summary', 'A week more, once.', 'Save');
+  await board.press('Close the card');
+
+  // Else the next agent's job would take the words back.
+  const notes = board.machine.path('registry/request-edits');
+  fs.rmSync(notes, { recursive: true, force: true });
+  fs.writeFileSync(notes, '');
+  await board.goTo('card=TS-2');
+  await board.press('Edit Request');
+  const editor = board.panel.locator('.editor');
+  await refuse('request', editor, 'Request', 'In our own words.', 'Save', /nothing was saved/i);
+  page.complaints = page.complaints.filter((text) => !/status of 500/.test(text));
+  assert.doesNotMatch(board.card('TS-2'), /In our own words/);
   await board.press('Close the card');
   await board.press('Chat');
   await refuse('chat', page.locator('.chat'), 'Message', 'What is late?', 'Send');

@@ -45,11 +45,13 @@ Written write_checked(const fs::path& card, const std::string& old_text, std::st
   if (merges::unchosen(old_text).empty()) new_text = merges::as_words(std::move(new_text));
   const bool log_as_request = request_edited && !options.log_request.empty();
   new_text = _with_log(std::move(new_text), log_as_request ? options.log_request : log, options.today);
-  write_own(card, new_text);
+  const auto write = [&] { write_own(card, new_text); };
   if (request_edited) {
     const auto section = request::request_section(new_text), before = request::request_section(old_text);
     request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt,
-                             before ? before->block : "");
+                             before ? before->block : "", write);
+  } else {
+    write();
   }
   return {std::move(new_text), request_edited};
 }

@@ -98,6 +98,14 @@ TEST_F(Body, an_agent_cannot_change_the_request) {
   EXPECT_THAT(text(), HasSubstr("- else"));
 }
 
+TEST_F(Body, words_that_the_guard_would_take_for_an_agents_are_not_saved) {
+  const Value edits = List{edit("📝 Request", "Mail the report.")};
+  const testing::Env registry("TARNVEL_REGISTRY_DIR", (hub / "registry").string());
+  hub.write("registry/request-edits", "");
+  EXPECT_THAT(refused(edits, {.actor = "Ana"}), HasSubstr("nothing was saved"));
+  EXPECT_THAT(edit_sections(card, List{edit("Plan", "- another step")}).applied, ElementsAre("Plan"));
+}
+
 TEST_F(Body, sections_are_replaced_together_in_document_order) {
   const auto result = edit_sections(card,
                                     List{edit("Plan", "- b\r\n"), edit("✅ Acceptance (business)", "- works"),

@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "tarnvel/base/console.h"
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
@@ -74,9 +75,13 @@ void relink(const Config& cfg, const fs::path& card, const fs::path& old_folder)
   write_own(file, text);
   const std::string shown = fold_newlines(text);
   const std::string shown_before = fold_newlines(old_text);
-  if (request::request_changed(shown_before, shown)) {
+  if (!request::request_changed(shown_before, shown)) return;
+  try {
     request::note_human_edit(card, request::request_section(shown)->block,
                              request::request_section(shown_before)->block);
+  } catch (const OsError& error) {
+    // Only links are at stake, and the card has its new place.
+    swallowed("An agent's job may turn back the links in " + path_text(card), error);
   }
 }
 

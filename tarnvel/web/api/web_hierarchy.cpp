@@ -53,10 +53,16 @@ void _unstore(const Config& cfg, const Paths& rels) {
 
 std::string _rel(const Config& cfg, const fs::path& path) { return shown_path(path, cfg.root); }
 
-/// The key may be that of a node deleted a moment ago, whose words a running job's guard would put back.
-void note_request(const fs::path& card) {
-  const auto section = request::request_section(read_text(card));
-  request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt);
+/// The key may be that of a node deleted a moment ago, whose words a running job's guard would put back. So a
+/// card that cannot be noted is taken back.
+void note_request(const Config& cfg, const fs::path& card) {
+  try {
+    const auto section = request::request_section(read_text(card));
+    request::note_human_edit(card, section ? std::optional(section->block) : std::nullopt);
+  } catch (...) {
+    _unstore(cfg, {_rel(cfg, card)});
+    throw;
+  }
 }
 
 /// A new node, or with `promoted` the node of a folder that has none yet.
@@ -80,7 +86,7 @@ Map make_node(const Config& cfg, const Map& req, const nodes::Author& author, bo
         promoted
             ? nodes::promote(cfg, section, field_text(req.get("folder")), type, key, title, author, request)
             : nodes::new_node(cfg, type, key, section, title, author, parent, request, taken);
-    note_request(card);
+    note_request(cfg, card);
     return {{"key", key}, {"path", _rel(cfg, card)}, {"attachments", stored}};
   } catch (...) {
     _unstore(cfg, stored);

@@ -91,6 +91,19 @@ TEST_F(Hierarchy, a_story_that_is_filed_anew_during_a_job_keeps_its_new_words) {
   EXPECT_THAT(hub.read("cards/shop/ship/s-1.md"), HasSubstr("By post."));
 }
 
+TEST_F(Hierarchy, a_story_whose_words_cannot_be_noted_is_refused_whole) {
+  const testing::Folder elsewhere;
+  const testing::Env registry("TARNVEL_REGISTRY_DIR", elsewhere.path().string());
+  elsewhere.write("request-edits", "");
+  hub.write("cards/_files/kept.txt", "");
+  const auto before = hub.files();
+  EXPECT_THROW(
+      post(
+          R"({"action": "node", "type": "story", "title": "Pay", "section": "shop", "text": "By card.", $files})"),
+      OsError);
+  EXPECT_EQ(hub.files(), before);
+}
+
 TEST_F(Hierarchy, refusals_leave_no_stored_file_behind) {
   hub.add_card("S-1", "type: story");
   hub.add_card("K-1");
