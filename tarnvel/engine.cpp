@@ -1,11 +1,13 @@
 #include "tarnvel/engine.h"
 
 #include <functional>
+#include <set>
 
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/hierarchy.h"
 #include "tarnvel/core/kb_search.h"
+#include "tarnvel/core/links.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/schedule.h"
 #include "tarnvel/playbooks.h"
@@ -26,6 +28,27 @@ struct Page {
 };
 
 enum class Outcome { UNCHANGED, WRITTEN, HAND_WRITTEN, OUTSIDE };
+
+/// The titles and hours of other cards are no business of the site's readers, either.
+void leave_foreign_cards_out(const Config& cfg, cards::Sections& sections, BuildResult& result) {
+  std::vector<fs::path> linked;
+  for (const cards::SectionCards& section : sections) {
+    const bool whole = is_link(cfg.cards / section.section);
+    for (const cards::CardRecord& card : section.cards) {
+      if (whole || is_link(card.path)) linked.push_back(card.path);
+    }
+  }
+  const std::vector<fs::path> foreign = links::foreign_files(cfg, cfg.cards, linked);
+  if (foreign.empty()) return;
+  const std::set<fs::path> left_out(foreign.begin(), foreign.end());
+  for (cards::SectionCards& section : sections) {
+    std::erase_if(section.cards, [&](const auto& card) { return left_out.contains(card.path); });
+  }
+  std::erase_if(sections, [&](const auto& section) {
+    return section.cards.empty() && is_link(cfg.cards / section.section);
+  });
+  result.warnings.push_back(links::told(cfg, foreign));
+}
 
 /// The largest first, as they are made side by side.
 std::vector<Page> pages_of(const Config& cfg, const cards::Sections& sections,
@@ -80,6 +103,7 @@ BuildResult build(const Config& cfg) {
   auto [sections, skipped] = cards::collect_with_skipped(cfg);
   result.skipped = std::move(skipped);
   result.warnings = cards::find_doubts(cfg, sections);
+  leave_foreign_cards_out(cfg, sections, result);
   for (cards::SectionCards& section : sections) hierarchy::name_stories(cfg, section);
   write_pages(cfg, sections, result);
   try {

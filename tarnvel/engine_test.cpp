@@ -13,6 +13,7 @@ namespace {
 using tarnvel::testing::Folder;
 using tarnvel::testing::git;
 using ::testing::AllOf;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
@@ -44,6 +45,22 @@ TEST(Build, PagesNameAStoryAsItIsCalledNow) {
   hub.write_card("a/pay/x.md", "key: K-1, task: Form, story: Wallet, parent: S-1");
   build(config::load_config(hub.path()));
   EXPECT_THAT(hub.read("cards/a/_dashboard.md"), AllOf(HasSubstr("| Paying |"), Not(HasSubstr("Wallet"))));
+}
+
+TEST(Build, TellsNothingOfCardsThatALinkBringsIn) {
+  SKIP_WITHOUT_LINKS();
+  const Folder other, hub;
+  other.write_card("a/x.md", "key: X-1, task: Private");
+  hub.write("tarnvel.yml", "sections: [{name: listed}]");
+  hub.write_card("b/y.md", "key: K-1, task: Ours");
+  for (const char* name : {"Notes", "listed"})
+    fs::create_directory_symlink(other / "cards/a", hub / "cards" / name);
+  fs::create_symlink(other / "cards/a/x.md", hub / "cards/b/x.md");
+  const auto built = build(config::load_config(hub.path()));
+  EXPECT_THAT(built.warnings, Contains(HasSubstr("cards/Notes/x.md and 1 more: left out of the site")));
+  const std::string page = hub.read("cards/index.md");
+  EXPECT_THAT(page, AllOf(HasSubstr("(listed/x.md "), HasSubstr("(b/y.md ")));
+  EXPECT_THAT(page, AllOf(Not(HasSubstr("Notes")), Not(HasSubstr("(b/x.md "))));
 }
 
 std::map<fs::path, fs::file_time_type> file_times(const Folder& hub) {

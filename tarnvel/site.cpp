@@ -1,5 +1,6 @@
 #include "tarnvel/site.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "tarnvel/base/errors.h"
@@ -28,6 +29,13 @@ constexpr double GRACE = 5;
 
 constexpr char ASSETS_IGNORED[] =
     "/.gitignore\n/skin/\n/chart.min.js\n/daily-efficiency.js\n/review.js\n/tokens.css\n";
+
+/// Where a file that the pages load was installed.
+fs::path packaged(const fs::path& name) {
+  const fs::path file = data_folder() / (name == TOKENS_CSS ? "ui" : "site") / name;
+  // In the source tree the library lies where the system's package put it.
+  return name == CHART_JS && !is_file(file) ? TARNVEL_CHART_JS : file;
+}
 
 /// The theme prints titles as they are, also into attributes.
 Value nav_entry(std::string_view title, Value target) {
@@ -253,18 +261,29 @@ int ServedSite::end() {
 }
 
 std::vector<std::string> install_assets(const fs::path& docs_dir) {
-  const fs::path from = data_folder() / "site", to = docs_dir / "assets";
+  const fs::path to = docs_dir / "assets";
   make_folders(to);
   if (!tarnvel::exists(to / ".gitignore")) write_own(to / ".gitignore", ASSETS_IGNORED);
-  // In the source tree the library lies where the system's package put it.
-  copy_changed(is_file(from / CHART_JS) ? from / CHART_JS : TARNVEL_CHART_JS, to / CHART_JS);
-  copy_changed(data_folder() / "ui" / TOKENS_CSS, to / TOKENS_CSS);
+  for (const char* name : {CHART_JS, TOKENS_CSS}) copy_changed(packaged(name), to / name);
   std::vector<std::string> loaded;
   for (const std::string script : PAGE_SCRIPTS) {
-    copy_changed(from / script, to / script);
+    copy_changed(packaged(script), to / script);
     loaded.push_back("assets/" + script);
   }
   return loaded;
+}
+
+bool is_asset(const fs::path& file) {
+  const fs::path ours = packaged(file.filename());
+  return is_file(ours) && is_file(file) && read_bytes(ours) == read_bytes(file);
+}
+
+void require_own_site(const fs::path& site_dir) {
+  const auto is_shown = [](const std::string& name) { return !name.starts_with('.'); };
+  if (is_file(site_dir / "assets" / PAGE_SCRIPTS[0]) || std::ranges::none_of(list_names(site_dir), is_shown))
+    return;
+  throw RuntimeError("the dashboard site would replace what lies in " + path_text(site_dir) +
+                     ", and that is no such site: move it, or name another `site_dir` in mkdocs.yml");
 }
 
 void copy_changed(const fs::path& source, const fs::path& target) {

@@ -15,6 +15,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/config.h"
 #include "tarnvel/core/content.h"
+#include "tarnvel/core/links.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/engine.h"
 #include "tarnvel/render/injections.h"
@@ -89,17 +90,17 @@ void pre_build(const config::Config& cfg, Map& config) {
   if (!url.empty()) config["extra"]["tarnvel_board_url"] = url;
 }
 
-/// Of files that are reached through links, those whose real place is no business of the hub. The pages of a
-/// linked section folder are its cards.
+/// Of the files that MkDocs has found, those that stay out of the site.
 List foreign_files(const fs::path& hub, const fs::path& docs_dir, const List& paths) {
-  List foreign;
-  for (const Value& path : paths) {
-    const fs::path file = path.text();
-    const fs::path section = docs_dir / *file.lexically_relative(docs_dir).begin();
-    const bool card = file.extension() == ".md" && is_dir(section) && is_inside(file, section);
-    if (!card && !repository::stays_inside(hub, file)) foreign.push_back(path);
-  }
-  return foreign;
+  std::vector<fs::path> files;
+  for (const Value& path : paths) files.emplace_back(path.text());
+  const config::Config cfg = config::load_config(hub);
+  std::vector<fs::path> foreign = links::foreign_files(cfg, docs_dir, files);
+  std::erase_if(foreign, site::is_asset);  // git ignores ours, too
+  if (!foreign.empty()) std::cout << "⚠ " << links::told(cfg, foreign) << "\n";
+  List names;
+  for (const fs::path& file : foreign) names.push_back(file.string());
+  return names;
 }
 
 std::string page_markdown(const config::Config& cfg, std::string_view markdown, const Value& page) {
@@ -155,6 +156,9 @@ Map answer(const fs::path& hub, const Hooks& hooks, const Value& message) {
   if (!variable(site::STAMP_ENV).empty()) set_env(site::STAMP_ENV, site::stamp());
   Map config = message.map();
   const fs::path docs_dir = entry(config, "docs_dir").text();
+  site::require_own_site(message.get("site_dir").text());
+  if (links::is_foreign(config::load_config(hub), docs_dir))
+    throw RuntimeError(path_text(docs_dir) + " is a link to what the team does not share");
   hooks.on_pre_build(config);
   if (repository::may_change(hub, docs_dir / "assets")) {
     for (const std::string& script : site::install_assets(docs_dir))

@@ -79,6 +79,18 @@ TEST(SiteCommand, SaysWhatIsMissing) {
                   "MkDocs is not installed — install mkdocs and mkdocs-material, then run this again"));
 }
 
+TEST(RequireOwnSite, KeepsAProjectsOwnFolder) {
+  const Folder hub;
+  EXPECT_NO_THROW(require_own_site(hub / "site")) << "there is none yet";
+  hub.write("site/.git", "");
+  EXPECT_NO_THROW(require_own_site(hub / "site"));
+  hub.write("site/index.html", "Ours for years");
+  EXPECT_THAT([&] { require_own_site(hub / "site"); },
+              ThrowsMessage<RuntimeError>(::testing::HasSubstr((hub / "site").string())));
+  install_assets(hub / "site");
+  EXPECT_NO_THROW(require_own_site(hub / "site"));
+}
+
 TEST(InstallAssets, KeepsThemCurrentAndOutOfGit) {
   const Folder docs;
   docs.write("index.md", "");

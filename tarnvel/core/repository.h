@@ -37,9 +37,10 @@ bool is_page(const fs::path& path);
 /// of its knowledge, and the copies of the repository that `claude --worktree` makes. The name is one of
 /// git's.
 bool is_private(std::string_view name);
-/// The same for a command of git that takes whole folders. "^" is git's "!", which bash may replace; without
-/// the "*" before it, git refuses a folder that is a link.
-inline constexpr std::string_view BUT_PRIVATE[] = {":^*secrets.env", ":^*/_kb_index*",
-                                                   ":^*.claude/worktree*"};
+/// The same for a command of git that takes whole folders, run in the hub's; without the site that is built
+/// there, too. "^" is git's "!", which bash may replace; without the "*" before it, git refuses a folder that
+/// is a link.
+inline constexpr std::string_view BUT_PRIVATE[] = {":^*secrets.env", ":^*/_kb_index*", ":^*.claude/worktree*",
+                                                   ":^site"};
 
 }  // namespace tarnvel::repository

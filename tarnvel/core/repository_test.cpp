@@ -31,5 +31,18 @@ TEST(Repository, an_agents_sandbox_makes_none) {
   EXPECT_EQ(top_folder(hub), resolve(repo));
 }
 
+TEST(Repository, git_takes_whole_folders_without_what_is_private) {
+  const testing::Folder repo;
+  repo.write("a.txt", "");
+  testing::make_repository(repo.path());
+  for (const char* name :
+       {"a.md", "docs/site/b.md", "docs/_kb_index.json", "site/index.html", "x.secrets.env"})
+    repo.write("hub/" + std::string(name), "");
+  std::vector<std::string> args = {"add", "--all", "."};
+  args.insert(args.end(), std::begin(BUT_PRIVATE), std::end(BUT_PRIVATE));
+  testing::git(repo / "hub", args);
+  EXPECT_EQ(testing::git(repo.path(), {"diff", "--cached", "--name-only"}), "hub/a.md\nhub/docs/site/b.md");
+}
+
 }  // namespace
 }  // namespace tarnvel::repository

@@ -95,10 +95,12 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
       "--"};
   args.insert(args.end(), own.begin(), own.end());
   const std::string files = ask(hub, args).value_or("");
+  const std::string site = one_answer(hub, {"rev-parse", "--show-prefix"}) + "site/";
   int count = 0;
   // "XY name": the state in the index, and that of the file beside it.
   for (const std::string_view file : split(files, std::string_view("\0", 1))) {
-    if (file.size() > 3 && !(is_merging && file[1] == ' ') && !repository::is_private(file.substr(3)))
+    if (file.size() > 3 && !(is_merging && file[1] == ' ') && !repository::is_private(file.substr(3)) &&
+        !file.substr(3).starts_with(site))
       ++count;
   }
   return count;

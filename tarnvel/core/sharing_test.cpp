@@ -63,6 +63,8 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   EXPECT_FALSE(unshared(hub)) << "code is not the hub's";
   folder.write("repo/the hub/tarnvel.secrets.env", "KEY=1\n");
   EXPECT_FALSE(unshared(hub)) << "secrets are never shared";
+  folder.write("repo/the hub/site/index.html", "");
+  EXPECT_FALSE(unshared(hub)) << "nor is the site, which shows everything";
   EXPECT_THAT(unpushed_outside(hub), EndsWith(" Change code.c"));
   commit("the hub/ü.md");
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");

@@ -13,7 +13,7 @@ from unittest import mock
 
 from mkdocs.commands.build import build
 from mkdocs.config import load_config
-from mkdocs.exceptions import PluginError
+from mkdocs.exceptions import Abort, PluginError
 
 from tarnvel.door import Door
 from tarnvel.guard import clean, escape_once
@@ -127,20 +127,41 @@ class EngineTest(unittest.TestCase):
                 place.mkdir(parents=True)
                 (place / "a.txt").write_text("")
                 (place / "a.md").write_text("# A")
-            (hub / "tarnvel.yml").write_text("")
+            (hub / "tarnvel.yml").write_text("sections: [{name: linked}]")
             (hub / "mkdocs.yml").write_text("site_name: <A>\ndocs_dir: cards\n")
             for name, target in (("own/b.txt", home / "a.txt"), ("own/b.md", home / "a.md"), ("own/home", home),
-                                 ("own/c.txt", hub / "docs/a.txt"), ("linked", section)):
+                                 ("own/c.txt", hub / "docs/a.txt"), ("own/d.txt", "gone"),
+                                 ("own/e.txt", hub / "x.secrets.env"), ("Notes", home), ("linked", section)):
                 (hub / "cards" / name).symlink_to(target)
+            (hub / "x.secrets.env").write_text("")
             config = load_config(str(hub / "mkdocs.yml"), theme="material")
             config["plugins"].events["pre_build"].append(make_hooks(hub)[0])
             build(config)
             shown = {str(file.relative_to(hub / "site")) for file in (hub / "site").rglob("*") if file.is_file()}
             self.assertEqual(
-                {name for name in shown if name.startswith(("own", "linked"))},
+                {name for name in shown if name.startswith(("own", "Notes", "linked"))},
                 {"own/a.txt", "own/a.html", "own/c.txt", "linked/a.html"},
             )
             self.assertIn("<title>&lt;A&gt;", (hub / "site/index.html").read_text("utf-8"))
+
+    def test_empties_no_folder_but_its_own(self):
+        with site_of_a_hub() as (hub, config):
+            config["plugins"].events["pre_build"].append(make_hooks(hub)[0])
+            page = hub / "site/page.html"
+            page.parent.mkdir()
+            page.write_text("By hand")
+            with self.assertLogs("mkdocs", "ERROR") as told, self.assertRaises(Abort):
+                build(config)
+            self.assertIn(f"would replace what lies in {hub.resolve() / 'site'}, ", told.output[0])
+            self.assertEqual(page.read_text(), "By hand")
+            page.unlink()
+            # Ended before it is whole, it is still known.
+            with mock.patch("mkdocs.structure.files.Files.copy_static_files", side_effect=KeyboardInterrupt):
+                with self.assertRaises(KeyboardInterrupt):
+                    build(config)
+            page.write_text("Left from then")
+            build(config)
+            self.assertFalse(page.exists())
 
     def test_puts_no_script_in_the_place_of_the_themes(self):
         with site_of_a_hub() as (hub, config):
@@ -224,13 +245,16 @@ class SearchTest(unittest.TestCase):
             ("ru", "A", ["en", "ru"]),
             ("pt-BR", "A", ["en", "pt"]),
             ("ja", "A", ["ja"]),
-            ("en", "Выдать книгу", None),
+            ("en", "Выдать книгу", ["en"]),
+            ("uk", "A", None),
             ("zh", "A", None),
             ("Russian", "A", None),
             ("xx", "A", None),
             ("''", "Выдать книгу", ["en", "ru"]),
             ("''", "本を貸し出す", ["ja"]),
-            ("''", "Größe und Café, ein Я" + "a" * 99, None),
+            ("''", "책을 빌려 주기", None),
+            ("''", "Wypożyczyć książkę", None),
+            ("''", "Größe und Café, ein Я" + "a" * 99, ["en"]),
         ):
             with tempfile.TemporaryDirectory() as folder, mock.patch.dict(os.environ, TARNVEL_ENGINE=PROGRAM):
                 hub = Path(folder)
@@ -246,6 +270,9 @@ class SearchTest(unittest.TestCase):
                 build(config)
                 index = json.loads((hub / "site/search/search_index.json").read_text("utf-8"))
                 self.assertEqual(index["config"]["lang"], languages or ["en"], language)
+                for page in ("a", "404"):  # Where the theme cannot read words, it leaves them whole.
+                    trims = "trimmer" in (hub / f"site/{page}.html").read_text("utf-8")
+                    self.assertEqual(trims, bool(languages), f"{page} in {language} {title}")
 
 
 if __name__ == "__main__":

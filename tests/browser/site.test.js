@@ -680,6 +680,30 @@ journey(
   },
 );
 
+test('the search finds words whose language the theme cannot read', async () => {
+  const machine = new Machine();
+  const page = await openPage(browser);
+  try {
+    const hub = newHub(machine, 'language: pl\n');
+    const words = ['święto', 'wziąć', 'łódź', '(nawias)', 'їжа', 'позичити', '책을'];
+    words.forEach((word, i) => write(hub, `cards/words/w-${i}.md`, `# Page ${i}\n\nxyz ${word} xyz\n`));
+    const url = await useFreePort(hub);
+    machine.start('--hub', hub, 'site', 'serve');
+    await until('the site', () => answers(url));
+    await page.goto(url);
+    const search = page.getByRole('textbox', { name: 'Search' });
+    await search.click();
+    for (const [i, word] of words.entries()) {
+      await search.fill(word.replace(/[()]/g, ''));
+      const found = page.locator(`.md-search-result__item a[href*="w-${i}.html"]`).first();
+      await until(word, async () => (await page.keyboard.press('Space'), found.isVisible()));
+    }
+  } finally {
+    await page.context().close();
+    await machine.close();
+  }
+});
+
 test('a served site tells the new day its own forecast', async () => {
   const machine = new Machine();
   try {

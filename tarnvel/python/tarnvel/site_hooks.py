@@ -122,7 +122,7 @@ def _leave_foreign_files_out(engine, files, config):
     for file in files:
         path = os.path.join(docs, os.path.normpath(file.src_path))
         # The theme's own files lie elsewhere.
-        if os.path.exists(path) and os.path.realpath(path) != path:
+        if os.path.lexists(path) and os.path.realpath(path) != path:
             linked[path] = file
     if linked:
         for path in engine.ask({"do": "links", "docs_dir": docs, "paths": list(linked)})["foreign"]:
@@ -143,6 +143,14 @@ def _keep_theme(files, config):
         files.remove(file)
     if covering:
         files.add_files_from_theme(theme.get_env(), config)
+    return files
+
+
+def _copy_mark(files):
+    """By this file the next build knows whose folder the site is, also when this one is interrupted."""
+    mark = files.get_file_from_path("assets/daily-efficiency.js")
+    if mark:
+        mark.copy_file()
     return files
 
 
@@ -189,23 +197,42 @@ def _search_languages(theme, language):
     return [code[1]] if code[1] in ("hi", "ja", "th") else ["en", code[1]]
 
 
+# In any other language the theme reads words as English, and cuts all but A to Z off both of their ends. Uncut,
+# they begin behind these.
+_BEFORE_WORDS = r'[\s\-"([{„“«「『（《]+'
+_TRIMMER = re.compile(r'(<script id="__config".*"search\.config\.pipeline": "[^"]*?)trimmer,? *')
+
+
+def _keep_ends_of_words(html, **_):
+    """For releases of the theme that take this setting from the page."""
+    return _TRIMMER.sub(r"\1", html)
+
+
 def _set_search(config, language):
+    if re.match(r"(en(glish)?(?![a-z])|$)", language.lower()):
+        return
     languages = _search_languages(config["theme"], language)
+    changes = {"lang": languages} if languages else {"separator": _BEFORE_WORDS, "pipeline": ["stopWordFilter"]}
     for name, plugin in config["plugins"].items():
-        if languages and name.split("/")[-1] == "search":
-            plugin.config["lang"] = languages
+        if name.split("/")[-1] == "search":
             # It has copied its settings already.
-            if hasattr(plugin, "search_index"):
-                plugin.search_index.config["lang"] = languages
+            copy = getattr(plugin, "search_index", None)
+            for settings in (plugin.config, copy.config if copy else {}):
+                settings.update({key: value for key, value in changes.items() if key in settings})
+    if not languages:
+        for event in ("post_page", "post_template"):
+            config["plugins"].events[event].append(_keep_ends_of_words)
 
 
-# Each with the letters by which it is known.
+# Each with the letters by which it is known. Polish stands for all with many accents.
 _LANGUAGES = {
     "ru": re.compile("[\u0400-\u04FF]+"),
     "ar": re.compile("[\u0600-\u06FF]+"),
     "hi": re.compile("[\u0900-\u097F]+"),
     "th": re.compile("[\u0E00-\u0E7F]+"),
     "ja": re.compile("[\u3040-\u30FF]+"),
+    "ko": re.compile("[\uAC00-\uD7A3]+"),
+    "pl": re.compile("[\u00C0-\u024F]+"),
 }
 
 
@@ -244,11 +271,11 @@ def make_hooks(hub_dir):
     follower = Follower(hub_dir, functools.partial(_check_settings, engine), doorkeeper.ask)
 
     def on_files(files, *, config, **_):
-        return _keep_theme(_leave_foreign_files_out(engine, files, config), config)
+        return _copy_mark(_keep_theme(_leave_foreign_files_out(engine, files, config), config))
 
     def on_pre_build(config, **_):
         theme = config["theme"]
-        message = {name: config[name] for name in ("docs_dir", "extra", "extra_css", "extra_javascript")}
+        message = {name: config[name] for name in ("docs_dir", "site_dir", "extra", "extra_css", "extra_javascript")}
         message["theme"] = {name: theme[name] for name in ("logo", "font", "palette") if name in theme}
         question = {"do": "pre_build", **_plain(message, levels=5)}
         reply = follower.write_pages(config, lambda: engine.ask(question))
