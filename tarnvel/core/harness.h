@@ -110,10 +110,6 @@ struct Launch {
   Map mcp_server = {};                  // the hub's own: {`command`, `args`}
 };
 
-/// The rule for `Launch::allow` that lets an agent edit the files below `folder`; nothing when its path has
-/// characters that would let it do more.
-std::optional<std::string> edit_rule(const fs::path& folder);
-
 /// Whether the person has told Claude Code that it may run what a folder holds for it. Started by a program,
 /// it does so unasked. For the runner's clone of a hub, her own clone counts. Never throws.
 bool is_trusted(const fs::path& folder);

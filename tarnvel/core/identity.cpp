@@ -111,6 +111,14 @@ std::string git_danger(const fs::path& folder) {
   return "";
 }
 
+bool may_hold_bare_repository(const fs::path& folder) {
+  if (!repository::is_top(repository::top_folder(folder))) return false;  // nothing was cloned
+  const auto heads = git_output(
+      {"--no-literal-pathspecs", "ls-files", "--recurse-submodules", "--", ":(top,icase,glob)**/HEAD"},
+      folder, CONFIG_TIMEOUT);
+  return !heads || !heads->empty();
+}
+
 void distrust_bare_repositories(Environment& variables) {
   configure(variables, "safe.bareRepository", "explicit");
 }

@@ -19,6 +19,9 @@ std::optional<std::pair<std::string, std::string>> author(const fs::path& hub);
 /// Why git must not run in the folder: files there, which a clone or an agent can bring, would make it take
 /// the folder for a repository whose settings can run commands. "" in most cases.
 std::string git_danger(const fs::path& folder);
+/// Whether a clone may have brought a folder along that looks to git like a repository of its own: the
+/// folder's repository has a committed file `HEAD`, or git cannot tell.
+bool may_hold_bare_repository(const fs::path& folder);
 /// Has git, and what it starts, take only a `.git` for a repository.
 void distrust_bare_repositories(Environment& variables);
 

@@ -17,7 +17,12 @@ ChatTable _chats;
 
 namespace {
 
-constexpr const char* IN_THE_CHAT = "You answer in the board chat of this hub.";
+constexpr const char* IN_THE_CHAT =
+    "You answer in the board chat of this hub. Here you can read the hub and its code, and write cards; you "
+    "cannot change code, run tests or share work, so leave such steps out. Begin no procedure that "
+    "implements or reviews a card, and claim no card: in place of the command for it tell the person the "
+    "button. It is \"Let the agent work on it\" on the card, and for a review or anything else \"Start\" on "
+    "the page \"Agent\".";
 constexpr const char* SEND_IT_NEXT = " — send it as your next message";
 
 bool names_a_file(const std::string& guid) {

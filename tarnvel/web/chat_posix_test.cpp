@@ -62,9 +62,10 @@ TEST_F(Chat, a_turn_is_guarded_and_the_next_goes_on_in_its_session) {
                                     StartsWith("info: ⚠ done guard: K-1.md")));
   EXPECT_EQ(chat->status(), "idle");
   EXPECT_THAT(agent.log(), HasSubstr(R"("--permission-mode", "default")"));
-  EXPECT_THAT(agent.log(), HasSubstr(",Edit(/" + (hub / "cards").string() + "/**)"));
+  EXPECT_THAT(agent.log(), HasSubstr("Edit(/" + (hub / "cards").string() + "/**)"));
   EXPECT_THAT(agent.log(),
-              HasSubstr(R"(into a question.\n\nYou answer in the board chat of this hub.\n\nFirst")"));
+              ::testing::AllOf(HasSubstr(R"(into a question.\n\nYou answer in the board chat of this hub. )"),
+                               HasSubstr("Begin no procedure"), HasSubstr(R"(\n\nFirst")")));
   const ChatPointer pointer = _load_chat_ptr(guid).value();
   EXPECT_EQ(pointer.session_id + " " + pointer.actor, "fake-session ana");
   EXPECT_EQ(fs::status(_chat_ptr(guid)).permissions(), fs::perms::owner_read | fs::perms::owner_write);

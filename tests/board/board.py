@@ -41,6 +41,8 @@ class BoardTest(unittest.TestCase):
     """Each test has a machine of its own. Its only agent program is `AGENT`."""
 
     AGENT = "no-such-program"
+    PLACE = "example"
+    """The folder around the hub and its code."""
     maxDiff = None
     complaints = ""
     """What the server prints of its own troubles, as a pattern."""
@@ -60,7 +62,7 @@ class BoardTest(unittest.TestCase):
             "FAKE_LOG": str(self.folder / "log"),
             **self.environment(),
         }
-        self.hub = self.folder / "example/hub"
+        self.hub = self.folder / self.PLACE / "hub"
         self.call(SOURCES / "tools/example/make", PROGRAM, self.hub.parent, cwd=self.folder)
         # Pages are rebuilt behind the steps, through temporary files.
         (self.hub / ".git/info").mkdir(exist_ok=True)

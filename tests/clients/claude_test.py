@@ -15,10 +15,15 @@ class Claude(ClientTest):
     ANSWERS = ClaudeAnswers
     AGENT = installed("@anthropic-ai/claude-code-*/claude")
     KEY = "made-up"
+    PLACE = "Kunden (2026), a*b [c]"
 
     def environment(self):
         return {**super().environment(), "ANTHROPIC_BASE_URL": self.model.url, "ANTHROPIC_API_KEY": self.KEY,
                 "CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC": "1", "DISABLE_AUTOUPDATER": "1"}
+
+
+def commands(*lines):
+    return [("Bash", {"command": line}) for line in lines]
 
 
 class Work(Claude):
@@ -75,6 +80,34 @@ class Work(Claude):
         self.assertTrue(any("Show the fee" in path.read_text() for path in self.hub.glob("cards/**/*.md")))
         self.assertTrue(new_card.exists())
         self.assertFalse(outside.exists())
+
+    def test_the_chat_reads_by_git_and_runs_nothing_else(self):
+        code = self.hub.parent / "toolshed"
+        read = [f"git -C '{self.hub}' log --oneline", f'git -C "{code}" show --stat | head -3',
+                f"git -C '{code}' diff && git -C '{self.hub}' status"]
+        refused = [f"git -C '{self.origin}' log", f"git -C '{self.hub}' log && touch ran",
+                   f"git -C '{self.hub}' -c alias.log='!touch ran' log", f"git -C '{self.hub}' diff --output=ran",
+                   f"git -C '{self.hub}' difftool --no-prompt"]
+        self.model.steps = commands(*read, *refused)
+        self.chat("What is new?")
+        self.assertEqual(self.model.failed(), refused)
+
+    def test_nothing_is_pushed_by_force(self):
+        push = f"git -C '{self.hub}' push"
+        fine = [f"{push} && rm -f none", f"{push} --force-with-lease"]
+        refused = [f"{push} --force", f"ls && {push} --force origin HEAD", f"{push} -f", f"{push} -fu origin HEAD"]
+        self.model.steps = commands(*fine, *refused)
+        self.done(self.started("Share it"))
+        self.assertEqual(self.model.failed(), refused)
+
+    def test_a_review_shares_its_work_and_no_code(self):
+        unfinished = self.share_with_code()
+        (self.hub / "docs/note.md").write_text("Reviewed")
+        review = ("Skill", {"skill": "review-card-toolshed", "args": "TS-5"})
+        self.model.steps = [review, *commands(*self.exchange()), "It is good.", "Reviewed."]
+        self.assertEqual(self.done(self.started("/review-card-toolshed TS-5"))["summary"], "Reviewed.")
+        self.assertEqual(self.unfinished(), unfinished)
+        self.assertEqual(self.shared("hub/docs/note.md"), "Reviewed")
 
     def test_what_a_clone_brings_is_run_only_where_the_person_trusts_it(self):
         hook = {"type": "command", "command": f"touch {self.folder}/ran"}

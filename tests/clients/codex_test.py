@@ -18,7 +18,11 @@ class Codex(ClientTest):
         settings.parent.mkdir()
         variables = super().environment()
         settings.write_text(CodexAnswers.SETTINGS.format(url=self.model.url, origin=self.folder / "origin.git"))
-        return {**variables, "TARNVEL_CODEXCLI": str(installed("@openai/codex-*/vendor/*/bin/codex"))}
+        # Its sandbox puts an empty .git there, and notes which of those it has to take away again.
+        temporary = self.folder / "tmp"
+        temporary.mkdir()
+        return {**variables, "TMPDIR": str(temporary),
+                "TARNVEL_CODEXCLI": str(installed("@openai/codex-*/vendor/*/bin/codex"))}
 
     @unittest.skipUnless(HAS_SANDBOX, "its sandbox cannot be made here")
     def test_a_request_changes_a_card_and_shares_it(self):
@@ -34,6 +38,16 @@ class Codex(ClientTest):
         self.assertTrue(any(line.startswith("▸ Bash sed -i 's/is") for line in job["lines"]), job["lines"])
         self.assertIn("the second extension is refused in words", self.shared(CARD))
         self.assertIn("status: In Progress", self.shared(CARD))
+
+    @unittest.skipUnless(HAS_SANDBOX, "its sandbox cannot be made here")
+    def test_a_review_shares_its_work_and_no_code(self):
+        unfinished = self.share_with_code()
+        (self.hub / "docs/note.md").write_text("Reviewed")
+        self.model.steps = [("exec_command", {"cmd": command}) for command in self.exchange()] + ["Reviewed."]
+        job = self.done("jobs/" + self.post("jobs", message="/review-card-toolshed TS-5")["job"])
+        self.assertEqual(job["summary"], "Reviewed.")
+        self.assertEqual(self.unfinished(), unfinished)
+        self.assertEqual(self.shared("hub/docs/note.md"), "Reviewed")
 
     @unittest.skipUnless(HAS_SANDBOX, "its sandbox cannot be made here")
     def test_the_chat_makes_a_card_and_writes_nothing_else(self):

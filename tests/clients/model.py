@@ -16,6 +16,7 @@ class Model(ThreadingHTTPServer):
         super().__init__(("127.0.0.1", 0), answers)
         self.lock = threading.Lock()
         self.steps, self.helps, self.count = [], [], 0
+        self.messages = []
         self.url = f"http://127.0.0.1:{self.server_port}"
         threading.Thread(target=self.serve_forever, daemon=True).start()
 
@@ -24,6 +25,12 @@ class Model(ThreadingHTTPServer):
             self.count += 1
             steps = self.helps if is_help else self.steps
             return steps.pop(0) if steps else "Done."
+
+    def failed(self):
+        """The commands of the conversation that the program refused, or that failed."""
+        blocks = [block for message in self.messages for block in message["content"] if isinstance(block, dict)]
+        commands = {block["id"]: block["input"].get("command") for block in blocks if block["type"] == "tool_use"}
+        return [commands[block["tool_use_id"]] for block in blocks if block.get("is_error")]
 
     def handle_error(self, request, client_address):
         """A program that ends does not wait for its answers."""
@@ -66,6 +73,7 @@ class ClaudeAnswers(Answers):
     def step_for(self, request):
         if not request.get("tools"):
             return "A title"
+        self.server.messages = request["messages"]
         return self.server.next_step('"Help' in json.dumps(request["messages"][0]))
 
     def speak(self, step, number):

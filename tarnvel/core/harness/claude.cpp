@@ -5,6 +5,7 @@
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/harness/dialect.h"
+#include "tarnvel/core/identity.h"
 
 namespace tarnvel::harness {
 namespace {
@@ -35,12 +36,52 @@ const Words ALLOWED = {"Read",
 const Words ALLOWED_TO_WRITE = {"Edit", "Write", "NotebookEdit", "Bash"};
 /// Who enters the plan mode gets out of it only by a person's leave, and cannot work until then. What is put
 /// off to a later time never comes, for the program ends with the work.
-const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)", "CronCreate",
-                          "ScheduleWakeup",           "EnterPlanMode",       "ExitPlanMode"};
+const Words DISALLOWED = {"Bash(git push --force:*)", "Bash(git push -f:*)",
+                          // Behind "push" a "*" would take in the next command, too.
+                          "Bash(git -C * push --force)", "Bash(git -C * push --force *)",
+                          "Bash(git -C * push -f*)", "CronCreate", "ScheduleWakeup", "EnterPlanMode",
+                          "ExitPlanMode"};
 /// What would make the git commands above write files, or run others.
-const Words DISALLOWED_TO_READ = {"Bash(git *--output*)", "Bash(git difftool:*)"};
+const Words DISALLOWED_TO_READ = {"Bash(git *--output*)", "Bash(git difftool:*)", "Bash(git * difftool*)"};
 
 void append(Words& words, const Words& more) { words.insert(words.end(), more.begin(), more.end()); }
+
+std::string escaped(std::string_view text, std::string_view characters) {
+  std::string result;
+  for (const char c : text) {
+    if (contains(characters, c)) result += '\\';
+    result += c;
+  }
+  return result;
+}
+
+std::string rule(const std::string& tool, std::string_view content) {
+  return tool + "(" + escaped(content, "\\()") + ")";
+}
+
+/// Lets it edit the files below `folder`.
+std::string edit_rule(const fs::path& folder) {
+  std::string path = resolve(folder).generic_string();
+  if (path.size() > 1 && path[1] == ':') path = "/" + lower(path.substr(0, 1)) + path.substr(2);
+  // With one slash the path would count from the settings file. A "?" cannot be escaped: it stands for any
+  // character.
+  return rule("Edit", "/" + escaped(path, "\\*[]") + "/**");
+}
+
+/// Lets it read by `git -C <folder>`, however a shell may be told the folder.
+Words git_rules(const fs::path& folder) {
+  if (!identity::git_danger(folder).empty()) return {};
+  const std::string path = folder.generic_string();
+  Words spellings = {"'" + replace_all(path, "'", R"('\'')") + "'"}, rules;
+  if (path.find_first_of("\"$`\\") == path.npos) spellings.push_back("\"" + path + "\"");
+  if (path.find_first_of(" \t\r\n!\"#$&'()*;<>?[\\]^`{|}~") == path.npos) spellings.push_back(path);
+  for (const std::string& spelled : spellings) {
+    for (const char* command : {"log", "diff", "show", "status"}) {
+      rules.push_back(rule("Bash", "git -C " + spelled + " " + command + ":*"));
+    }
+  }
+  return rules;
+}
 
 Value control_request(Map request) {
   return Map{{"type", "control_request"}, {"request_id", "tarnvel-1"}, {"request", std::move(request)}};
@@ -173,21 +214,26 @@ std::string usual_model(const fs::path& folder) {
 class Claude : public Dialect {
  public:
   Words arguments(const Launch& launch) const override {
-    Words allowed = ALLOWED, disallowed = DISALLOWED, words = STREAMING;
+    Words allowed = ALLOWED, disallowed = DISALLOWED, words = STREAMING, in_folders;
     append(allowed, launch.allow);
-    for (const fs::path& folder : launch.editable) {
-      if (const auto rule = edit_rule(folder)) allowed.push_back(*rule);
-    }
+    for (const fs::path& folder : launch.editable) in_folders.push_back(edit_rule(folder));
     if (launch.write) {
       append(allowed, ALLOWED_TO_WRITE);
       append(words, {"--append-system-prompt", STOP_SERVERS});
     } else {
       append(disallowed, DISALLOWED_TO_READ);
+      append(in_folders, git_rules(launch.cwd));
+      for (const fs::path& folder : launch.dirs) append(in_folders, git_rules(folder));
     }
     if (!launch.questions) disallowed.push_back(ASK_TOOL);
     // It looks for the hub's own file only where it starts, which may be the folder around the hub.
     if (!launch.mcp_server.empty()) {
       append(words, {"--mcp-config", json_line(Map{{"mcpServers", Map{{"dovrask", launch.mcp_server}}}})});
+    }
+    if (!in_folders.empty()) {
+      // The list of allowed tools would be cut at a comma behind a ")", and a folder's name may have both.
+      const Map permissions{{"allow", List(in_folders.begin(), in_folders.end())}};
+      append(words, {"--settings", json_line(Map{{"permissions", permissions}})});
     }
 
     append(words, {"--include-partial-messages", "--permission-prompt-tool", "stdio"});
@@ -309,14 +355,6 @@ class Claude : public Dialect {
 }  // namespace
 
 std::unique_ptr<Dialect> claude_dialect() { return std::make_unique<Claude>(); }
-
-std::optional<std::string> edit_rule(const fs::path& folder) {
-  std::string path = resolve(folder).generic_string();
-  if (path.find_first_of("(),*?[\\") != std::string::npos) return {};
-  if (path.size() > 1 && path[1] == ':') path = "/" + lower(path.substr(0, 1)) + path.substr(2);
-  // With one slash the path would count from the settings file.
-  return "Edit(/" + path + "/**)";
-}
 
 Value deny_message(std::string_view request_id, std::string_view text) {
   return control_response(request_id, {{"behavior", "deny"}, {"message", text}});

@@ -45,8 +45,8 @@ std::unique_ptr<Dialect> claude_dialect();
 std::unique_ptr<Dialect> codex_dialect();
 std::unique_ptr<Dialect> dialect_of(const Runtime& runtime);
 
-/// Ours, as an agent may have it.
-Environment agent_environment();
+/// Ours, as the agent of that launch may have it.
+Environment agent_environment(const Launch& launch = {});
 /// A line of output as a record; null when it is none.
 Value record_of(std::string line);
 

@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/process.h"
+#include "tarnvel/core/harness/dialect.h"
 #include "tests/support/agent.h"
 
 namespace tarnvel::harness {
@@ -109,8 +112,6 @@ TEST_F(Harness, only_a_write_run_gets_the_shell) {
   EXPECT_THAT(write, HasSubstr(",Edit,Write,NotebookEdit,Bash|"));
   EXPECT_TRUE(write.ends_with(",EnterPlanMode,ExitPlanMode|--add-dir|a b|--model=--x|--resume=s-1|"))
       << write;
-  const std::string chat = arguments_of(DEFAULT_ID, {.resume = "s-1", .editable = {"/no/such/cards"}});
-  EXPECT_THAT(chat, HasSubstr("," + edit_rule("/no/such/cards").value() + "|"));
   for (const char* bad : {"a b", "--last"}) EXPECT_THROW(start("codex-cli", {.resume = bad}), ValueError);
 }
 
@@ -123,12 +124,36 @@ TEST_F(Harness, a_session_goes_on_with_the_persons_usual_model) {
 }
 
 TEST_F(Harness, a_folder_cannot_widen_the_rules) {
+  const auto rules_of = [&](const Launch& launch) {
+    const std::string arguments = arguments_of(DEFAULT_ID, launch), option = "|--settings|";
+    const std::size_t start = arguments.find(option) + option.size();
+    std::vector<std::string> rules;
+    const Value settings = json_parse(arguments.substr(start, arguments.find('|', start) - start));
+    for (const Value& rule : settings.get("permissions").get("allow").list()) rules.push_back(rule.text());
+    return rules;
+  };
   // A drive, where there is one, stands before the folders.
-  EXPECT_THAT(edit_rule("/no/such/cards").value(),
-              ::testing::AllOf(::testing::StartsWith("Edit(//"), ::testing::EndsWith("/no/such/cards/**)")));
-  for (const char* name : {"/a),Bash,Write,Skill(b/cards", "/a,Bash,b/cards", "/home/**/cards"}) {
-    EXPECT_EQ(edit_rule(name), std::nullopt) << name;
+  const auto edits = [](const char* path) {
+    return ::testing::AllOf(::testing::StartsWith("Edit(//"),
+                            ::testing::EndsWith("/no/" + std::string(path) + "/cards/**)"));
+  };
+  const std::pair<const char*, const char*> CASES[] = {{"such", "such"},
+                                                       {"a),Bash,Write(b", R"(a\),Bash,Write\(b)"},
+                                                       {"**", R"(\\*\\*)"},
+                                                       {"a[b]", R"(a\\[b\\])"}};
+  for (const auto& [name, escaped] : CASES) {
+    EXPECT_THAT(rules_of({.write = true, .editable = {"/no/" + std::string(name) + "/cards"}}),
+                ElementsAre(edits(escaped)));
   }
+  EXPECT_THAT(rules_of({.dirs = {"/hub"}}),
+              ::testing::IsSupersetOf({"Bash(git -C /hub log:*)", "Bash(git -C '/hub' diff:*)",
+                                       R"(Bash(git -C "/hub" status:*))"}));
+  EXPECT_THAT(rules_of({.dirs = {"/a -c b=$(c)"}}),
+              ::testing::AllOf(::testing::Contains(R"(Bash(git -C '/a -c b=$\(c\)' log:*))"),
+                               Not(::testing::Contains(HasSubstr("-C /a"))),
+                               Not(::testing::Contains(HasSubstr("\"/a")))));
+  testing::git(folder.path(), {"init", "-q", "--bare", "deceit"});
+  EXPECT_THAT(rules_of({.dirs = {folder / "deceit"}}), Not(::testing::Contains(HasSubstr("deceit"))));
   EXPECT_THAT(arguments_of(DEFAULT_ID, {}), HasSubstr(",Bash(git *--output*),Bash(git difftool:*),"));
 }
 
@@ -155,6 +180,28 @@ TEST_F(Harness, an_agent_finds_our_program_and_not_the_session_around_us) {
   EXPECT_THAT(variables, HasSubstr("\nCLAUDE_CODE_EFFORT_LEVEL=low\n"));
   EXPECT_THAT(variables, HasSubstr("\nPATH=" + own_program().parent_path().string() + ":"));
   EXPECT_THAT(variables, HasSubstr("=safe.bareRepository\n"));
+}
+
+TEST_F(Harness, only_who_builds_may_use_bare_repositories_unless_a_clone_can_bring_one) {
+  const fs::path code = folder / "code";
+  folder.write("code/tests/HEAD.md", "");
+  testing::make_repository(code);
+  const auto is_distrustful = [&](const Launch& launch) {
+    const Environment variables = agent_environment(launch);
+    return std::ranges::any_of(variables,
+                               [](const auto& each) { return each.second == "safe.bareRepository"; });
+  };
+  EXPECT_TRUE(is_distrustful({.cwd = code}));
+  EXPECT_FALSE(is_distrustful({.cwd = folder.path(), .write = true, .dirs = {code / "tests"}}));
+
+  folder.write("code/tests/shop.git/HEAD", "");
+  EXPECT_FALSE(is_distrustful({.cwd = code, .write = true})) << "a test has made it";
+  testing::git(code, {"add", "--all"});
+  EXPECT_TRUE(is_distrustful({.cwd = folder.path(), .write = true, .dirs = {code / "tests"}}));
+  testing::git(code, {"rm", "-qr", "--cached", "tests"});
+  EXPECT_FALSE(is_distrustful({.cwd = code, .write = true}));
+  folder.write("code/.git/index", "damaged");
+  EXPECT_TRUE(is_distrustful({.cwd = code, .write = true}));
 }
 
 TEST_F(Harness, reads_the_records_of_claude_code_and_passes_over_all_else) {

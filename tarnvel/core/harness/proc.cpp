@@ -160,7 +160,7 @@ std::shared_ptr<Proc> start(std::string_view runtime_id, const Launch& launch) {
   argv.insert(argv.begin(), launch.exe.string());
   RunOptions options;
   options.cwd = launch.cwd;
-  options.env = agent_environment();
+  options.env = agent_environment(launch);
   for (const auto& [name, value] : dialect->variables(launch)) (*options.env)[name] = value;
   options.backlog = FLOOD_BYTES;
   options.ends_with_us = true;

@@ -95,7 +95,7 @@ std::unique_ptr<Dialect> dialect_of(const Runtime& runtime) {
   return runtime.id == DEFAULT_ID ? claude_dialect() : codex_dialect();
 }
 
-Environment agent_environment() {
+Environment agent_environment(const Launch& launch) {
   Environment variables = environment();
   // We may run inside an agent's session ourselves. One that takes itself for its child is not saved, and
   // cannot be resumed.
@@ -104,7 +104,11 @@ Environment agent_environment() {
     variables.erase(name);
   }
   variables["GIT_TERMINAL_PROMPT"] = "0";
-  identity::distrust_bare_repositories(variables);
+  // Who builds and tests needs such repositories: package managers keep what they fetch in them.
+  if (!launch.write || std::ranges::any_of(launch.dirs, identity::may_hold_bare_repository) ||
+      identity::may_hold_bare_repository(launch.cwd)) {
+    identity::distrust_bare_repositories(variables);
+  }
 
   // Agents call `dovrask`, and mean this one.
   if (HOST_STYLE == Style::WINDOWS) {
