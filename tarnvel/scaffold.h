@@ -37,9 +37,9 @@ struct NewHub {
 /// not make the same hub at once.
 NewHub create_hub(const fs::path& base_dir, WizardAnswers answers);
 
-/// Tells the hub's statuses in the line "Lifecycle: …" of its page about the cards, unless that is a person's
-/// own.
-void retell_lifecycle(const config::Config& cfg);
+/// Tells the hub's statuses in the line "Lifecycle: …" of its page about the cards, while that holds nothing
+/// but statuses: those of new hubs, of the hub's pack, and what it had `before` or has `now`. Never throws.
+void retell_lifecycle(const config::Config& before, const config::Config& now);
 /// The same, and in the files for agents that are as the hub had them `before`. Fails as
 /// `playbooks::install_skills`.
 void retell_statuses(const config::Config& before, const config::Config& now);

@@ -76,7 +76,7 @@ int install(const Call& call) {
   std::cout << playbooks::describe_install(
                    playbooks::install_skills(cfg, call.has("--full") ? "full" : "stub"), cfg.root)
             << "\n";
-  scaffold::retell_lifecycle(cfg);
+  scaffold::retell_lifecycle(cfg, cfg);
   for (const fs::path& file : playbooks::heal_version_only_diffs(hub, cfg.project_id).restored) {
     std::cout << "· as committed again, only an engine version had changed: " << path_text(file) << "\n";
   }

@@ -94,6 +94,24 @@ TEST_F(AgentCommands, skills_are_installed_checked_and_healed) {
   EXPECT_EQ(hub.read(SKILL), committed);
 }
 
+TEST_F(AgentCommands, installing_tells_the_statuses_and_leaves_peoples_words) {
+  hub.write(
+      "tarnvel.yml",
+      "project: {id: shop, name: Shop}\nlifecycle: {statuses: [{name: New, stage: backlog}, {name: Shown, "
+      "stage: review}, {name: Again, stage: rework}, {name: Sold, stage: closed}]}\n");
+  const std::string
+      made = "Lifecycle: **To Do → In Progress → To Test → Done** (+ **Revise** when the manager\r\n",
+      told = "Lifecycle: **New → Shown → Sold** (+ **Again** when the manager\r\n",
+      own = "Lifecycle: **New → Shown (on Fridays) → Sold** (+ **Again** when the manager\n",
+      unreadable = "\xFF" + made;
+  for (const auto& [page, expected] :
+       {std::pair(made, told), {told, told}, {own, own}, {unreadable, unreadable}}) {
+    hub.write("cards/about.md", page);
+    EXPECT_THAT(run({"agent", "install"}), ::testing::Not(EndsWith("1"))) << page;
+    EXPECT_EQ(hub.read("cards/about.md"), expected);
+  }
+}
+
 TEST_F(AgentCommands, the_hook_refuses_or_keeps_silent) {
   EXPECT_THAT(run({"agent", "hook"}, R"({"tool_name": "Bash", "tool_input": {"command": "git push -f"}})"),
               ::testing::AllOf(StartsWith("Never push by force"), EndsWith("\n2")));

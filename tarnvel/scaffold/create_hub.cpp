@@ -25,6 +25,13 @@ constexpr char ABOUT[] = "cards/about.md";
 
 enum class Readers { ALL, OWNER };
 
+/// Below other lines a byte-order mark would belong to the first word.
+std::string bytes_without_mark(const fs::path& file) {
+  std::string bytes = read_bytes(file);
+  if (bytes.starts_with("\uFEFF")) bytes.erase(0, 3);
+  return bytes;
+}
+
 /// Writes files of the new hub and remembers them in `result`.
 class Writer {
  public:
@@ -32,7 +39,7 @@ class Writer {
 
   void write(const fs::path& rel, const std::string& text, Readers readers = Readers::ALL) {
     const fs::path file = hub_ / rel;
-    if (is_file(file) && text.find(read_bytes(file)) == std::string::npos) keep(rel);
+    if (is_file(file) && text.find(bytes_without_mark(file)) == std::string::npos) keep(rel);
     make_folders(file.parent_path());
     if (is_link(file)) remove_tree(file);
     readers == Readers::OWNER ? write_private(file, text) : write_text(file, text);
@@ -87,21 +94,37 @@ std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
 /// What people kept out of git, secrets perhaps, stays out.
 std::string gitignore_text(const fs::path& hub) {
   const fs::path file = hub / ".gitignore";
-  const std::string old = is_file(file) && is_inside(file, hub) ? read_bytes(file) : "";
+  const std::string old = is_file(file) && is_inside(file, hub) ? bytes_without_mark(file) : "";
   if (old.find(GITIGNORE_TEMPLATE) != std::string::npos) return old;
   return std::string(GITIGNORE_TEMPLATE) + (old.empty() ? "" : "\n" + old);
 }
 
-/// The page about the cards with the hub's own statuses in the line that tells them.
-std::string with_lifecycle(std::string_view about, const config::Config& cfg) {
-  static const Pattern LINE(R"((?<=^Lifecycle: ).+\*\* \(\+ \*\*.*(?= when the manager$))",
+/// Whether the text holds nothing but names of statuses that the hub has or had, with arrows and commas
+/// between.
+bool tells_statuses(std::string_view text, const config::Config& before, const config::Config& now) {
+  const auto is_status = [&](std::string_view name) {
+    return config::find_status(now.status_table, name) || config::find_status(before.status_table, name) ||
+           (now.pack && config::find_status(now.pack->statuses, name));
+  };
+  return std::ranges::all_of(split(replace_all(text, "→", ","), ","), is_status);
+}
+
+/// The page about the cards with the hub's own statuses in the line that tells them. What somebody has
+/// written there stays.
+std::string with_lifecycle(std::string_view about, const config::Config& before, const config::Config& now) {
+  static const Pattern LINE(R"((?<=^Lifecycle: )\*\*(.+)\*\* \(\+ \*\*(.*)\*\*(?= when the manager\r?$))",
                             Pattern::MULTILINE);
   std::vector<std::string> lifecycle, rework;
-  for (const config::StatusEntry& entry : cfg.status_table) {
+  for (const config::StatusEntry& entry : now.status_table) {
     (entry.stage == "revise" ? rework : lifecycle).push_back(entry.name);
   }
-  return LINE.replace(about, [&](const Pattern::Match&) {
-    return "**" + join(lifecycle, " → ") + "** (+ **" + join(rework, ", ") + "**";
+  return LINE.replace(about, [&](const Pattern::Match& match) {
+    const std::string_view line = group_text(about, match, 0);
+    const bool is_ours = ABOUT_TEMPLATE.find(line) != std::string_view::npos ||
+                         (tells_statuses(group_text(about, match, 1), before, now) &&
+                          tells_statuses(group_text(about, match, 2), before, now));
+    return is_ours ? "**" + join(lifecycle, " → ") + "** (+ **" + join(rework, ", ") + "**"
+                   : std::string(line);
   });
 }
 
@@ -111,7 +134,8 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   // However far we get, the credentials are never offered to git.
   files.write(".gitignore", gitignore_text(hub));
   files.write(config::CONFIG_FILENAME, configuration);
-  files.write(ABOUT, with_lifecycle(fill(ABOUT_TEMPLATE, name), config::load_config(hub)));
+  const config::Config cfg = config::load_config(hub);
+  files.write(ABOUT, with_lifecycle(fill(ABOUT_TEMPLATE, name), cfg, cfg));
   files.write("cards/roadmap.md", fill(ROADMAP_TEMPLATE, name));
   for (const config::Section& section : a.sections) {
     files.write("cards/" + section.name + "/" + std::string(config::TRACKER_FILENAME), tracker_text(section));
@@ -217,15 +241,19 @@ bool is_own_hook(const fs::path& file) {
   return is_file(file) && read_text(file, {.lossy = true}) == HOOK_TEMPLATE;
 }
 
-void retell_lifecycle(const config::Config& cfg) {
-  const fs::path about = cfg.root / ABOUT;
-  if (!is_file(about) || !repository::may_change(cfg.root, about)) return;
-  const std::string text = read_text(about), now = with_lifecycle(text, cfg);
-  if (now != text) write_text(about, now);
+void retell_lifecycle(const config::Config& before, const config::Config& now) {
+  const fs::path about = now.root / ABOUT;
+  try {
+    if (!is_file(about) || !repository::may_change(now.root, about)) return;
+    const std::string text = read_text(about, {.keep_cr = true}), told = with_lifecycle(text, before, now);
+    if (told != text) write_text(about, told);
+  } catch (const std::exception& error) {
+    swallowed(path_text(about) + " may still name earlier statuses", error);
+  }
 }
 
 void retell_statuses(const config::Config& before, const config::Config& now) {
-  retell_lifecycle(now);
+  retell_lifecycle(before, now);
   playbooks::refresh_skills(before, now);
 }
 

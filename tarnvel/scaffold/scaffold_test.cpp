@@ -289,7 +289,7 @@ TEST(CreateHub, KeepsFilesThatWereInTheWay) {
   base.write("SHOPProject/docs/README.md", "mine");
   base.write("SHOPProject/docs/other.md", "too");
   base.write("SHOPProject/replaced/x", "");
-  base.write("SHOPProject/.gitignore", ".env\n");
+  base.write("SHOPProject/.gitignore", "\uFEFF.env\n");
   SKIP_WITHOUT_LINKS();
   fs::create_symlink("../profile", base / "SHOPProject/mkdocs.yml");
   const NewHub made = create_hub(base.path(), answers());

@@ -87,6 +87,14 @@ TEST(WorkflowHandler, tells_agents_and_readers_of_new_statuses) {
   EXPECT_EQ(hub.read(agents) + hub.read(unwanted), agents_text + frozen);
   EXPECT_THAT(hub.read(about), AllOf(HasSubstr("→ Reading →"), HasSubstr("Ask Ines first.")));
   EXPECT_THAT(hub.read(skill), HasSubstr("Reading"));
+
+  const std::string own_words = replace_all(hub.read(about), "→ Reading →", "→ Reading (on Fridays) →");
+  hub.write(about, own_words);
+  call_review("Proofing");
+  EXPECT_EQ(hub.read(about), own_words);
+  hub.write(about, "\xFF");
+  call_review("Checking");
+  EXPECT_THAT(hub.read(skill), HasSubstr("Checking"));
 }
 
 }  // namespace
