@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -79,8 +80,10 @@ std::vector<std::string> pending_sources(const fs::path& hub);
 /// What the web app shows of the knowledge base: {`status`, `built`, `full_reindex`, `pending`, `pages`,
 /// `conventions`}.
 Value init_state(const fs::path& hub);
-/// The next build reads everything again.
-void mark_full_reindex(const fs::path& hub);
+/// The next build reads everything again, unless `change` gives false. That does not begin where this cannot
+/// be noted. What it gives.
+bool mark_full_reindex(
+    const fs::path& hub, const std::function<bool()>& change = [] { return true; });
 /// Nothing of what waits now is to be worked in.
 void ignore_pending(const fs::path& hub);
 /// A person has seen one waiting input: {`ok`, `entry`}, or {`ok` false, `error`}.

@@ -101,7 +101,7 @@ harness::AgentAsk ask_for(const config::Config& cfg, const Work& work, const std
 }  // namespace
 
 std::size_t build_with_agent(const config::Config& cfg, const std::string& mode, const BuildArgs& args) {
-  const Value state_before = load_state(cfg.root);
+  const Value state_before = state_to_change(cfg.root);
   const Work work = work_of(cfg, state_before, mode, args);
   if (!work.whole && work.inputs.empty() && work.rework.empty()) return 0;
 

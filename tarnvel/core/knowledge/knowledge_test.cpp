@@ -137,6 +137,29 @@ TEST_F(Knowledge, the_state_of_the_knowledge_base) {
   EXPECT_EQ(review_action(hub, "docs/x.md", "accept", "").get("error"), "unknown page: docs/x.md");
 }
 
+TEST_F(Knowledge, a_state_that_cannot_be_read_is_not_written_anew) {
+  folder.write("hub/docs/requirements-inbox.md", "wish");
+  folder.write("hub/docs/execution-plan.md", "plan");
+  const std::string id = pending_analysis(hub)[0].id,
+                    merged =
+                        "{\n<<<<<<< HEAD\n\"pages\": {}\n=======\n\"pages\": {\"docs/api.md\": {}}\n"
+                        ">>>>>>> 1c2d3e4\n}\n";
+  folder.write("hub/docs/_kb_state.json", merged);
+  EXPECT_EQ(status(), "pending");
+  const auto asked_agent = [](const harness::AgentAsk&) -> harness::AgentReply {
+    ADD_FAILURE() << "its work would be lost";
+    return {};
+  };
+  for (const std::function<void()>& change : std::initializer_list<std::function<void()>>{
+           [&] { mark_full_reindex(hub); }, [&] { ignore_pending(hub); },
+           [&] { ack_pending(hub, id, "ana", ""); },
+           [&] { review_action(hub, "docs/execution-plan.md", "accept", "ana"); },
+           [&] { build_knowledge(hub, {.call = asked_agent}); }}) {
+    EXPECT_THROW(change(), OsError);
+  }
+  EXPECT_EQ(folder.read("hub/docs/_kb_state.json"), merged);
+}
+
 TEST_F(Knowledge, a_build_without_an_agent_writes_what_the_hub_knows) {
   folder.write("hub/docs/api/auth.md", "text\n# Who may {enter}\n");
   sources::ingest(hub, {folder.write("papers/a.txt", "x").string()}, "the plan");

@@ -19,6 +19,8 @@ std::vector<KnowledgeFile> list_files(const config::Config& cfg);
 
 /// `docs/_kb_state.json`; empty when it is missing or broken.
 Value load_state(const fs::path& hub);
+/// The same for who will change it: a broken one is refused, so that nothing of it is lost.
+Value state_to_change(const fs::path& hub);
 
 void save_state(const fs::path& hub, const Value& state);
 
@@ -26,7 +28,7 @@ void save_state(const fs::path& hub, const Value& state);
 template <typename Change>
 auto change_state(const fs::path& hub, const Change& change) {
   const std::scoped_lock lock(config::config_lock(hub));
-  const Value old = load_state(hub);
+  const Value old = state_to_change(hub);
   Value state = old;
   auto result = change(state);
   if (state != old) save_state(hub, state);

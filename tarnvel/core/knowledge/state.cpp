@@ -11,6 +11,7 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/knowledge.h"
+#include "tarnvel/core/merges.h"
 #include "tarnvel/core/repository.h"
 #include "tarnvel/core/sources.h"
 
@@ -56,6 +57,17 @@ Value load_state(const fs::path& hub) {
   } catch (const Error&) {
     return Map();
   }
+}
+
+Value state_to_change(const fs::path& hub) {
+  const fs::path file = state_file(hub);
+  merges::require_chosen(file);
+  const PeopleJson state(file);
+  if (state.state() == PeopleJson::State::UNREADABLE) {
+    throw OsError("what is known of the knowledge base cannot be read, for this file holds no JSON object: " +
+                  file.string());
+  }
+  return state.root();
 }
 
 void save_state(const fs::path& hub, const Value& state) {
@@ -134,8 +146,12 @@ Value init_state(const fs::path& hub) {
              {"pages", pages},          {"conventions", conventions}};
 }
 
-void mark_full_reindex(const fs::path& hub) {
-  change_state(hub, [](Value& state) { return state["full_reindex"] = true; });
+bool mark_full_reindex(const fs::path& hub, const std::function<bool()>& change) {
+  return change_state(hub, [&](Value& state) {
+    const bool changed = change();
+    if (changed) state["full_reindex"] = true;
+    return changed;
+  });
 }
 
 void ignore_pending(const fs::path& hub) {

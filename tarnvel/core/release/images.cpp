@@ -27,6 +27,19 @@ Map load_flags(const fs::path& folder) {
   }
 }
 
+/// The same for who will change them: broken ones are refused, so that nobody's are lost.
+Map flags_to_change(const fs::path& folder) {
+  const fs::path file = folder / FLAGS_FILE;
+  if (!is_own_file(file)) return {};
+  merges::require_chosen(file);
+  const PeopleJson flags(file);
+  if (flags.state() == PeopleJson::State::UNREADABLE) {
+    throw ReleaseError("which images are clean cannot be read, for this file holds no JSON object: " +
+                       file.string());
+  }
+  return flags.root();
+}
+
 void save_flags(const fs::path& folder, const Map& flags) {
   write_own(folder / FLAGS_FILE, json_pretty(flags) + "\n");
 }
@@ -100,7 +113,7 @@ std::string card_file_name(const Config& cfg, std::string_view key, const fs::pa
 
 void flag_clean(const Config& cfg, std::string_view key, const std::string& name, const Stamp& stamp) {
   const fs::path folder = files_folder(cfg, key);
-  Map flags = load_flags(folder);
+  Map flags = flags_to_change(folder);
   flags.set(name, Map{{"by", stamp.by}, {"on", stamp.on}, {"sha", sha256_hex(read_bytes(folder / name))}});
   save_flags(folder, flags);
 }
@@ -150,7 +163,7 @@ Map set_clean(const Config& cfg, std::string_view key, std::string_view name, bo
     if (on) {
       flag_clean(cfg, key, std::string(name), {by, date_text(today.value_or(cfg.today()))});
     } else {
-      Map flags = load_flags(files_folder(cfg, key));
+      Map flags = flags_to_change(files_folder(cfg, key));
       flags.erase(name);
       save_flags(files_folder(cfg, key), flags);
     }

@@ -435,6 +435,11 @@ TEST_F(Releases, ACleanFlagHoldsForTheContentThatWasSeen) {
   EXPECT_EQ(refusal_of([&] { flag("notes.txt", true); }), "only an image can be flagged clean");
   EXPECT_EQ(refusal_of([&] { flag("../s-1/shot2.png", true); }), "no such file on S-1: ../s-1/shot2.png");
   EXPECT_THAT(guide::card_files(cfg(), "../_files/s-1"), IsEmpty());
+
+  const std::string merged = "<<<<<<< HEAD\n{\"shot2.png\": {}}\n=======\n{}\n>>>>>>> 1c2d3e4\n";
+  hub.write("cards/_files/s-1/.clean.json", merged);
+  EXPECT_THAT(refusal_of([&] { flag("shot2.png", true); }), HasSubstr("cannot be read"));
+  EXPECT_EQ(hub.read("cards/_files/s-1/.clean.json"), merged);
 }
 
 TEST_F(Releases, TheGuideIsStagedComparedAndPublishedAgainAndAgain) {

@@ -60,8 +60,8 @@ void JobsAPI::_knowledge_sources(const fs::path& hub, const Map& req) {
   if (req.get("add").is_map()) return add_source(*this, hub, req.get("add"));
   const std::string rel = trimmed_text(req.get("remove"));
   if (rel.empty()) return _refuse(400, "pass {add: {path, kind}} or {remove: rel}");
-  if (!sources::remove_source(hub, rel)) return _refuse(404, "not an ingested source: " + rel);
-  knowledge::mark_full_reindex(hub);
+  if (!knowledge::mark_full_reindex(hub, [&] { return sources::remove_source(hub, rel); }))
+    return _refuse(404, "not an ingested source: " + rel);
   answer_with_pending(*this, hub, {{"removed", rel}});
 }
 
