@@ -65,4 +65,7 @@ journey('every card can be reached and moved with the arrows and a letter', {}, 
   await page.keyboard.press('?');
   await board.sees('Take back what you have just done', board.dialog);
   await board.inspect('keys');
+  // There is nothing to send.
+  await page.keyboard.press('Control+Enter');
+  await board.confirm('Close');
 });

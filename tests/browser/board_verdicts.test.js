@@ -58,6 +58,32 @@ journey('a decision that is on its way is not taken again', {}, async (board, pa
   assert.equal(board.card('TS-5').match(/ACCEPTED/g).length, 1);
 });
 
+journey('a screenshot that is still on its way goes with the words', {}, async (board, page) => {
+  const uploadVerdict = await board.holdBack('**/card/TS-5/files');
+  await board.goTo('card=TS-5');
+  const field = board.panel.getByLabel('Your words');
+  await field.fill('Too small');
+  await board.pasteImage(field);
+  await until('the first look', () => page.evaluate('isSeen()'));
+  await field.press('Control+Enter');
+  await until('the next card', () => !page.url().includes('TS-5'));
+  uploadVerdict();
+  await until('the decision', () =>
+    /→ \*\*Revise\*\* by ines.*Too small !\[pasted-.*\.png\]\(/.test(board.card('TS-5')),
+  );
+
+  const uploadSummary = await board.holdBack('**/card/TS-14/files');
+  await board.goTo('card=TS-14');
+  await board.press('Edit Summary');
+  const editor = board.panel.locator('.editor textarea');
+  await editor.fill('So: ');
+  await board.pasteImage(editor);
+  await editor.press('Control+Enter');
+  uploadSummary();
+  await editor.waitFor({ state: 'detached' });
+  assert.match(board.card('TS-14'), /So: !\[pasted-.*\.png\]\(/);
+});
+
 const PACK = `
 pack: 1
 id: workshop

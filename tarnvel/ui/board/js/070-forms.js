@@ -12,6 +12,8 @@ let formCount = 0;
 class Form {
   id = `form-${++formCount}`;
   busy = false;
+  /** Settles when the images that were pasted into it are there: nothing is sent before. */
+  arriving = null;
   refusal = null;
   /** Whether a field has shown the refusal in this drawing. */
   claimed = false;
@@ -54,11 +56,14 @@ class Form {
    */
   async send(work) {
     if (this.busy) return false;
+    const goOn = goFromHere();
     Object.assign(this, { busy: true, refusal: null, claimed: false });
     redraw();
     try {
+      // Else the work begins at once, before anything is drawn anew.
+      if (this.arriving) await this.arriving;
       const content = this.#content;
-      if ((await work(this.values, goFromHere())) !== false) this.settle(content);
+      if ((await work(this.values, goOn)) !== false) this.settle(content);
       return true;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -18,10 +18,10 @@ function openOverlay(view, form) {
 }
 
 /**
- * A form in a dialog. `fields(form)` draws it, `work` is its one action, as `Form.send` takes it, named `submit` (a
- * text, or a function of the form); it closes when that was not refused. With `draft`, what was typed is kept under
- * that name until it is sent or cancelled: Escape loses nothing, and Cancel can be taken back. One that is `ready`
- * takes Enter at once.
+ * A form in a dialog. `fields(form)` draws it, `work` is its one action, if it has any, as `Form.send` takes it, named
+ * `submit` (a text, or a function of the form); it closes when that was not refused. With `draft`, what was typed is
+ * kept under that name until it is sent or cancelled: Escape loses nothing, and Cancel can be taken back. One that is
+ * `ready` takes Enter at once.
  */
 function openDialog(dialog) {
   const { title, text, values, draft, fields, submit, work, danger, wide } = dialog;
@@ -42,6 +42,7 @@ function openDialog(dialog) {
       end();
     };
     const finish = async (typed, goOn) => {
+      if (!work) return false;
       const sent = contentOf(typed);
       try {
         await work(typed, goOn);

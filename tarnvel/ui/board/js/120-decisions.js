@@ -29,14 +29,17 @@ async function changeCard(key, change) {
   }
 }
 
-/** Posts a change that takes the card to `status`, and shows it there at once; the reply. */
-async function carryMove(card, status, change = {}) {
+/**
+ * Posts a change that takes the card to `status`, and shows it there at once; the reply. `more()` is asked for the rest
+ * of the change when its turn has come.
+ */
+async function carryMove(card, status, more = () => ({})) {
   pendingMoves = new Map(pendingMoves).set(card.key, status);
   try {
     // Closing is always an acceptance: that dates the card, and the guard around a running agent leaves it closed.
     const closes = status.stage === 'done' && card.bucket !== 'done';
     return await inTurn(card.key, () =>
-      changeCard(card.key, { action: closes ? 'accept' : '', set: { status: status.name }, ...change }),
+      changeCard(card.key, { action: closes ? 'accept' : '', set: { status: status.name }, ...more() }),
     );
   } catch (error) {
     if (!error.reply?.missingEvidence) error.message = `${card.key} stays where it was: ${error.message}`;
@@ -176,11 +179,12 @@ async function decide(card, status, action, done) {
   const values = takeVerdict(card);
   if (isOpenCard(card)) showNextWaiting(card);
   try {
-    const reply = await carryMove(card, status, {
+    // An image that she has pasted just before may still be on its way.
+    const reply = await carryMove(card, status, () => ({
       action,
       note: verdictText(values),
       actor: values.by || actor(),
-    });
+    }));
     const reopen = () => {
       returnVerdict(card, values);
       openCard(card.key);

@@ -40,12 +40,17 @@ async function storedImages(card, images) {
 /** A text area that stores pasted images with the card, and puts their links where the cursor is. */
 function textEditor(card, form, props) {
   const id = `${form.id}-text`;
-  const paste = async (images) => {
+  const insert = async (images) => {
     const links = await storedImages(card, images);
     const area = document.getElementById(id);
     if (!area) return;
     area.setRangeText(links.join('\n'), area.selectionEnd, area.selectionEnd, 'end');
     form.values.text = area.value;
+  };
+  const paste = (images) => {
+    const inserted = insert(images);
+    form.arriving = Promise.allSettled([form.arriving, inserted]);
+    return inserted;
   };
   return control(form.values, 'text', { id, ...props, ...takesPastedImages(paste) });
 }

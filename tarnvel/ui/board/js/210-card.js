@@ -338,10 +338,11 @@ function verdictFooter(card) {
     const [, name] = image.match(/^!\[(.*)\]/);
     return post(route`card/${card.key}/files`, { remove: name });
   };
-  const paste = async (pasted) => {
-    images.push(...(await storedImages(card, pasted)));
-    form.refusal = null;
-  };
+  const paste = (pasted) =>
+    inTurn(card.key, async () => {
+      form.values.images.push(...(await storedImages(card, pasted)));
+      form.refusal = null;
+    });
   return h(
     'footer.decision.verdict',
     { key: card.key, mounted: startLooking },
