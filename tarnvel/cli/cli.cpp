@@ -101,7 +101,7 @@ int main(const std::vector<std::string>& words) {
   try {
     code = run(words);
   } catch (const packs::UnknownPack& error) {
-    throw ExitRequest(error.message() + "; TARNVEL_PACKS_DIR can name a folder with packs of your own");
+    throw ExitRequest(error.advice());
   } catch (const Error& error) {
     throw ExitRequest(error.message());
   }

@@ -37,6 +37,10 @@ class PackUnavailable : public PackError {
 class UnknownPack : public PackError {
  public:
   using PackError::PackError;
+  /// The message, and what a person can do about it.
+  std::string advice() const {
+    return message() + "; TARNVEL_PACKS_DIR can name a folder with packs of your own";
+  }
 };
 
 /// A value that cards of a type carry in their front matter, or as evidence; also a question of the

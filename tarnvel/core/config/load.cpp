@@ -201,6 +201,8 @@ void read_pack(Config& cfg, const Block& file, const Findings& findings) {
   if (ref.empty()) return;
   try {
     cfg.pack = std::make_shared<const packs::Pack>(packs::load_pack(ref, cfg.root));
+  } catch (const packs::UnknownPack& error) {
+    findings.refuse("pack: " + error.advice());
   } catch (const Error& error) {
     findings.refuse("pack: " + error.message());
   }

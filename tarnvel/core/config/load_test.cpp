@@ -262,6 +262,8 @@ TEST(LoadConfig, RefusesWhatItCannotUse) {
       EXPECT_EQ(lines_lf(error.message()).size(), 1u) << error.message();
     }
   }
+  EXPECT_THAT([&] { load(hub, "pack: no-such-pack@1"); },
+              ::testing::ThrowsMessage<ConfigError>(HasSubstr("; TARNVEL_PACKS_DIR can name a folder")));
   fs::remove(file);
   EXPECT_THROW(load_config(hub.path()), ConfigError);
   fs::create_directory(file);

@@ -55,8 +55,8 @@ cards::CardRecord accepted(const std::string& fields, const std::string& moves) 
 
 TEST(FinishDay, IsNotThatOfTheAcceptance) {
   for (const auto& [moves, expected] : std::vector<std::pair<std::string, std::string>>{
-           {"3 totest 4 totest 5 done 9 done", "2025-03-03"},
-           {"3 totest 6 done", "2025-03-05"},  // somebody has corrected it
+           {"3 totest 4 totest 5 done 9 done", "2025-03-04"},  // as while it was in its second review
+           {"3 totest 6 done", "2025-03-05"},                  // somebody has corrected it
            {"1 inprog 3 totest 5 done", "2025-03-03"},
            {"1 totest 2 revise 3 inprog 4 totest 5 done", "2025-03-04"},
            {"1 totest 2 revise 5 done", "2025-03-05"},

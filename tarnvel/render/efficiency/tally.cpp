@@ -27,14 +27,11 @@ Cards work_cards(const cards::Sections& sections) {
 std::optional<Date> finish_day(const cards::CardRecord& card) {
   if (card.bucket != "done" && card.bucket != "totest") return std::nullopt;
   const auto& moves = card.history;
-  const auto start_of_stay = [&](std::size_t end, std::string_view stage) {
-    while (end > 0 && moves[end - 1].second == stage) --end;
-    return end;
-  };
-  const std::size_t accepted = start_of_stay(moves.size(), "done");
-  const std::size_t in_review = start_of_stay(accepted, "totest");
+  std::size_t accepted = moves.size();
+  while (accepted > 0 && moves[accepted - 1].second == "done") --accepted;
   const bool says_acceptance = accepted < moves.size() && card.finish == moves[accepted].first;
-  return says_acceptance && in_review < accepted ? moves[in_review].first : card.finish;
+  const bool was_in_review = accepted > 0 && moves[accepted - 1].second == "totest";
+  return says_acceptance && was_in_review ? moves[accepted - 1].first : card.finish;
 }
 
 std::string developer_of(const cards::CardRecord& card) {

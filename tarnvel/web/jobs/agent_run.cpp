@@ -76,6 +76,13 @@ std::string tool_line(const AgentEvent& event, const fs::path& hub) {
   return std::string(trim("▸ " + event.tool + " " + std::string(first(collapse(subject), TOOL_LINE_CHARS))));
 }
 
+/// What the text says before the data that it was asked for.
+std::string words_before_data(const std::string& text) {
+  static const Pattern DATA(R"(^[ \t]*(```\w*[ \t\r]*\n[ \t]*)?\{)", Pattern::MULTILINE);
+  const auto data = DATA.search(text);
+  return data ? text.substr(0, data->front().start) : text;
+}
+
 /// Follows one agent from its prompt to its end.
 class Supervisor {
  public:
@@ -145,8 +152,10 @@ class Supervisor {
     if (trim(event.text).empty()) return;
     ++shown_events_;
     shown_bytes_ += event.text.size();
+    // One that may not write was asked for data.
+    const std::string words = ask_.write ? event.text : words_before_data(event.text);
     // On one line nobody can tell code from words any more.
-    if (context_.line) context_.line(no_code_ ? redact::strip_code(event.text).text : event.text, false, "");
+    if (context_.line) context_.line(no_code_ ? redact::strip_code(words).text : words, false, "");
     if (!event.parent.empty()) return;
     if (context_.event) context_.event("text", event.text, {});
     preface_ += event.text + "\n\n";

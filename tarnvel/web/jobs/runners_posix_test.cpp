@@ -98,6 +98,7 @@ TEST_F(Runners, planning_jobs_ask_the_chosen_model_and_keep_their_results) {
   _run_discovery_job(hub, agent.exe(), "claude:opus", {.requirement = "A shop"});
   EXPECT_EQ(ending() + " " + discovery::proposal(hub).get("mode").text(), "done live");
   EXPECT_THAT(agent.log(), HasSubstr("--model=opus"));
+  EXPECT_EQ(field("lines"), "null") << "people see no JSON";
 
   store(_addcard_jobs);
   _run_addcard_job(id, hub, agent.exe(), {.section = "a", .requirement = "A form", .actor = "ana"});
@@ -106,6 +107,11 @@ TEST_F(Runners, planning_jobs_ask_the_chosen_model_and_keep_their_results) {
   store(_breakdown_jobs);
   _run_breakdown_job(id, hub, agent.exe(), "K-1", {.model = "codex", .actor = "ana"});
   EXPECT_EQ(ending(), "failed RuntimeError: Codex was not found on this machine");
+
+  agent.plan({{{"say", "Two {small} cards:\n\n```json\n{\"cards\": [{\"title\": \"Form\"}]}\n```"}}});
+  store(_breakdown_jobs);
+  _run_breakdown_job(id, hub, agent.exe(), "K-1", {.actor = "ana"});
+  EXPECT_EQ(ending() + field("lines"), R"(done["Two {small} cards:"])");
 
   store(_knowledge_jobs, true);
   agent.plan({{{"run", "mkdir -p hub/docs && echo '# P' > hub/docs/execution-plan.md"}}});
