@@ -154,12 +154,13 @@ std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::stri
   return found;
 }
 
-std::set<std::string, std::less<>> made_here(const fs::path& folder) {
+std::optional<std::set<std::string, std::less<>>> made_here(const fs::path& folder) {
   // The branches also tell of work trees that are gone.
-  const std::string log =
-      ask(folder, {"log", "--walk-reflogs", "--exclude=refs/remotes/*", "--all", "--format=%H %gs"});
+  const auto log = identity::git_output(
+      {"log", "--walk-reflogs", "--exclude=refs/remotes/*", "--all", "--format=%H %gs"}, folder, TIMEOUT);
+  if (!log) return {};
   std::set<std::string, std::less<>> commits;
-  for (const std::string_view line : lines_lf(log)) {
+  for (const std::string_view line : lines_lf(*log)) {
     const std::size_t id_end = line.find(' ');
     if (id_end != line.npos && tells_of_new(line.substr(id_end + 1))) commits.emplace(line.substr(0, id_end));
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -52,7 +53,7 @@ struct Ignored {
 std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::string>& paths);
 
 /// The ids of the commits that were made in this clone, whoever is named as their author. Others came with a
-/// pull, a fetch or a push.
-std::set<std::string, std::less<>> made_here(const fs::path& folder);
+/// pull, a fetch or a push. Nothing when git does not answer.
+std::optional<std::set<std::string, std::less<>>> made_here(const fs::path& folder);
 
 }  // namespace tarnvel::checkout

@@ -11,7 +11,6 @@ namespace {
 using ::testing::ElementsAre;
 using testing::git;
 using ::testing::HasSubstr;
-using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 
 class Checkout : public ::testing::Test {
@@ -71,7 +70,7 @@ TEST_F(Checkout, tells_the_commits_made_here_from_those_that_came) {
   commit(folder / "theirs", "Theirs, too");
   git(repo, {"pull", "-q", "--no-rebase", "--no-edit", "../theirs", "main"});
   const std::string merge = git(repo, {"rev-parse", "HEAD"});
-  EXPECT_THAT(made_here(hub), UnorderedElementsAre(first, linked, ours, merge));
+  EXPECT_THAT(made_here(hub).value(), UnorderedElementsAre(first, linked, ours, merge));
 }
 
 TEST_F(Checkout, names_the_line_that_has_git_ignore_a_path) {
@@ -89,7 +88,7 @@ TEST_F(Checkout, repeats_why_git_refuses_to_read_it) {
   const testing::Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
   EXPECT_THAT(refusal(hub), HasSubstr("dubious ownership"));
   EXPECT_EQ(branch(hub), "");
-  EXPECT_THAT(made_here(hub), IsEmpty());
+  EXPECT_FALSE(made_here(hub));
 }
 
 }  // namespace

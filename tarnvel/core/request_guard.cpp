@@ -8,63 +8,34 @@
 #include "tarnvel/base/digest.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
-#include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/cards.h"
-#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/merges.h"
-#include "tarnvel/core/request.h"
 
 namespace tarnvel::request {
 namespace {
 
 using Card = RequestSnapshot::Card;
-/// A Request without its trailing white space; "" stands for none.
-using Words = std::string;
-
 constexpr double GIT_TIMEOUT = 20;  // seconds
 constexpr auto NOTES_KEPT = std::chrono::days(7);
 constexpr const char* RESTORED_LOG = "📝 Request restored — an agent's edit was refused (job {job_id})";
 constexpr const char* WARNING =
-    "⚠ request guard: {name} — the agent changed the 📝 Request; the manager's words were restored";
-
-std::vector<RequestSection> request_sections(std::string_view text) {
-  std::vector<RequestSection> sections;
-  std::size_t from = 0;
-  while (const auto found = request_section(text.substr(from))) {
-    sections.push_back({from + found->start, from + found->end, Words(trim_right(found->block))});
-    from += found->end;
-  }
-  return sections;
-}
-
-std::vector<Words> requests_of(std::string_view text) {
-  std::vector<Words> blocks;
-  for (RequestSection& section : request_sections(text)) blocks.push_back(std::move(section.block));
-  return blocks;
-}
-
-Words first_of(const std::vector<Words>& blocks) { return blocks.empty() ? "" : blocks.front(); }
+    "⚠ request guard: {name} — the agent changed the 📝 Request; the manager's words were restored; the card "
+    "with the other words is kept in {copy}";
+constexpr const char* UNKNOWN =
+    "⚠ request guard: {name} — the 📝 Request has changed, and git cannot tell who changed the words: "
+    "they were left alone";
 
 std::optional<std::string> readable_text(const fs::path& path) {
   try {
     return read_text(path);
   } catch (const Error&) {
     return {};
-  }
-}
-
-std::string key_of(std::string_view text) {
-  const auto front = front_matter(text);
-  try {
-    return front ? trimmed_text(yaml_load(front->yaml).get("card").get("key")) : "";
-  } catch (const Error&) {
-    return "";
   }
 }
 
@@ -124,114 +95,14 @@ std::optional<Noted> latest_note(const RequestSnapshot& snap, std::initializer_l
   return {};
 }
 
-// ---- What came from elsewhere
-
-/// Of one commit, with all Requests of the card before and after it.
-struct Change {
-  std::vector<Words> before, after;
-};
-
 /// A card whose Request an agent may have changed.
 struct Suspect {
   const Card* card;
   fs::path file;
-  std::vector<std::string> names = {};  // of the file below the hub: now, and at the snapshot
-  bool is_as_it_was = false;
-  std::vector<Change> changes = {};  // from elsewhere, oldest first
+  History history;
 };
-
-/// The texts that git has under names like "1c2d3e4:./cards/a/k-1.md"; nothing for what it does not know.
-std::vector<std::optional<std::string>> texts_in_git(const fs::path& hub,
-                                                     const std::vector<std::string>& names) {
-  const auto answer = identity::_git({"cat-file", "--batch"}, hub, GIT_TIMEOUT, join(names, "\n") + "\n");
-  std::vector<std::optional<std::string>> texts(names.size());
-  std::string_view rest = answer ? std::string_view(answer->out) : "";
-  for (std::optional<std::string>& text : texts) {
-    // "<id> blob <size>", and the text on lines of its own.
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    const std::vector<std::string_view> fields = split(line, " ");
-    const auto size = fields.size() == 3 && fields[1] == "blob" ? parse_int(fields[2]) : std::nullopt;
-    if (!size) continue;
-    text = fold_newlines(std::string(rest.substr(0, static_cast<std::size_t>(*size))));
-    rest.remove_prefix(std::min(static_cast<std::size_t>(*size) + 1, rest.size()));
-  }
-  return texts;
-}
-
-/// The files lie below the hub. Of a merge those count that differ from all its sides.
-struct Commit {
-  std::string id, parent;
-  std::set<std::string, std::less<>> files;
-};
-
-bool touches(const Commit& commit, const Suspect& suspect) {
-  return std::ranges::any_of(suspect.names, [&](const auto& name) { return commit.files.contains(name); });
-}
-
-/// What came since the snapshot, oldest first: also with a merge that is still open.
-std::vector<Commit> commits_from_elsewhere(const fs::path& hub, const std::string& since) {
-  if (since.empty()) return {};
-  constexpr char START = '\x1E';
-  std::vector<std::string> args = {"-c",           "core.quotePath=false", "log",         "-c",
-                                   "--no-renames", "--relative",           "--name-only", "--topo-order",
-                                   "--reverse",    "--format=%x1E%H %P",   "HEAD"};
-  if (checkout::is_merging(hub)) args.emplace_back("MERGE_HEAD");
-  args.insert(args.end(), {"--not", since});
-  const std::string log = identity::git_output(args, hub, GIT_TIMEOUT).value_or("");
-  std::vector<Commit> commits;
-  for (const std::string_view line : lines_lf(log)) {
-    if (line.starts_with(START)) {
-      const std::vector<std::string_view> ids = split(line.substr(1), " ");
-      commits.push_back({std::string(ids[0]), std::string(ids.size() > 1 ? ids[1] : ""), {}});
-    } else if (!line.empty() && !commits.empty()) {
-      commits.back().files.emplace(line);
-    }
-  }
-  if (commits.empty()) return {};
-  const auto ours = checkout::made_here(hub);
-  std::erase_if(commits, [&](const Commit& commit) { return ours.contains(commit.id); });
-  return commits;
-}
-
-/// Asks git once for all of them.
-void find_changes(const fs::path& hub, const std::vector<Commit>& commits, std::vector<Suspect>& suspects) {
-  std::vector<std::string> names;
-  std::vector<Suspect*> changed;  // one for every commit that touched its file
-  for (const Commit& commit : commits) {
-    for (Suspect& suspect : suspects) {
-      if (!touches(commit, suspect)) continue;
-      changed.push_back(&suspect);
-      for (const std::string& id : {commit.parent, commit.id}) {
-        for (const std::string& name : suspect.names) names.push_back(id + ":./" + name);
-      }
-    }
-  }
-  if (names.empty()) return;
-  const std::vector<std::optional<std::string>> texts = texts_in_git(hub, names);
-  auto next = texts.begin();
-  const auto requests_under = [&](std::size_t name_count) {
-    std::optional<std::string> text;
-    for (std::size_t i = 0; i < name_count; ++i, ++next) {
-      if (!text) text = *next;
-    }
-    return requests_of(text.value_or(""));
-  };
-  for (Suspect* suspect : changed) {
-    Change change;
-    change.before = requests_under(suspect->names.size());
-    change.after = requests_under(suspect->names.size());
-    suspect->changes.push_back(std::move(change));
-  }
-}
 
 // ---- What must stand there
-
-struct Due {
-  Words words;
-  std::vector<Words> versions;  // that it is made of
-  bool is_open = false;         // git cannot merge them: others may have chosen otherwise
-};
 
 /// What git makes of both. Of a conflict it takes both sides, and says so.
 Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict) {
@@ -253,7 +124,40 @@ Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has
   return Words(trim_right(both->out));
 }
 
-Due due_for(const Suspect& suspect, const std::optional<Noted>& noted) {
+struct Due {
+  Words words;
+  std::vector<Words> versions;  // that it is made of
+  std::vector<Words> outdated;  // that have been replaced
+  bool is_open = false;         // git cannot merge them: others may have chosen otherwise
+
+  void take(const std::vector<Words>& before, const Words& after) {
+    const bool goes_on = contains(before, words);
+    if (!goes_on && contains(outdated, after)) return;
+    std::erase_if(versions, [&](const Words& version) { return contains(before, version); });
+    if (!contains(versions, after)) versions.push_back(after);
+    words = goes_on ? after : merge(words, before.front(), after, is_open);
+    outdated.insert(outdated.end(), before.begin(), before.end());
+  }
+};
+
+bool has_line(const Words& text, std::string_view line) { return contains(lines_lf(text), line); }
+
+/// Whether a text has taken the step from one version to the next: it has the new lines; or, without any, all
+/// that stayed and none that went.
+bool has_step(const Words& text, const Words& before, const Words& after) {
+  const auto lines_beyond = [](const Words& words, const Words& others) {
+    std::vector<std::string_view> lines = lines_lf(words);
+    std::erase_if(lines, [&](std::string_view line) { return trim(line).empty() || has_line(others, line); });
+    return lines;
+  };
+  const std::vector<std::string_view> added = lines_beyond(after, before), gone = lines_beyond(before, after);
+  const auto stands = [&](std::string_view line) { return has_line(text, line); };
+  if (!added.empty()) return std::ranges::all_of(added, stands);
+  return lines_beyond(after, text).empty() && std::ranges::none_of(gone, stands);
+}
+
+/// `here` is what stands in the card, and what agents have committed.
+Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std::vector<Words>& here) {
   Due due;
   due.words = noted ? noted->words : suspect.card->blocks[0];
   due.versions = {due.words};
@@ -261,27 +165,41 @@ Due due_for(const Suspect& suspect, const std::optional<Noted>& noted) {
     due.versions.push_back(suspect.card->other);
     due.words = merge(due.words, "", suspect.card->other, due.is_open);
   }
-  for (const Change& change : suspect.changes) {
-    const Words before = first_of(change.before), after = first_of(change.after);
-    // A commit that merely carries the words on does not vouch for them.
-    if (before == after || (noted && contains(noted->replaced, after))) continue;
-    std::erase(due.versions, before);
-    if (!contains(due.versions, after)) due.versions.push_back(after);
-    due.words = merge(due.words, before, after, due.is_open);
+  for (const Change& change : suspect.history.past) due.outdated.push_back(change.words());
+  const auto was_seen = [&](const Change& change) {
+    return noted && contains(noted->replaced, change.words());
+  };
+  for (const Change& change : suspect.history.gained) {
+    const bool was_replaced = std::ranges::any_of(suspect.history.gained, [&](const Change& later) {
+      return &later > &change && contains(later.before, change.words());
+    });
+    if (!was_seen(change) && !was_replaced) due.take(change.before, change.words());
+  }
+  // What was taken over without its commits: all that led to a version, or its last step.
+  for (std::size_t i = suspect.history.elsewhere.size(); i-- > 0;) {
+    const Change& change = suspect.history.elsewhere[i];
+    const auto was_taken = [&](const Words& before) {
+      const auto has_it = [&](const Words& text) { return has_step(text, before, change.words()); };
+      return !was_seen(change) && !has_it(due.words) && std::ranges::any_of(here, has_it);
+    };
+    if (was_taken(change.before.front())) {
+      due.take(change.before, change.words());
+    } else if (was_taken(change.before.back())) {
+      due.take({change.before.back()}, change.words());
+    }
   }
   return due;
 }
 
 /// Whether every line is in one of the versions, and none is missing that all of them have.
 bool is_made_of(const Words& words, const std::vector<Words>& versions) {
-  const auto has = [](const Words& text, std::string_view line) { return contains(lines_lf(text), line); };
   const auto is_known = [&](std::string_view line) {
     return trim(line).empty() ||
-           std::ranges::any_of(versions, [&](const Words& text) { return has(text, line); });
+           std::ranges::any_of(versions, [&](const Words& text) { return has_line(text, line); });
   };
   const auto is_kept = [&](std::string_view line) {
-    return has(words, line) ||
-           !std::ranges::all_of(versions, [&](const Words& text) { return has(text, line); });
+    return has_line(words, line) ||
+           !std::ranges::all_of(versions, [&](const Words& text) { return has_line(text, line); });
   };
   return std::ranges::all_of(lines_lf(words), is_known) &&
          std::ranges::all_of(lines_lf(versions[0]), is_kept);
@@ -312,37 +230,53 @@ std::string with_request(std::string text, const Words& words, const std::string
 
 /// The text with the Request that is due; the same when that stands there.
 std::string corrected(const std::string& text, const Suspect& suspect, const std::optional<Noted>& noted) {
-  const Due due = due_for(suspect, noted);
+  const auto [first, second] = merges::versions(text);
+  const std::vector<Words> requests = requests_of(first), others = requests_of(second);
+  std::vector<Words> here = suspect.history.by_agents;
+  here.insert(here.end(), {first_of(requests), first_of(others)});
+  const Due due = due_for(suspect, noted, here);
   // Where a person was at work, a further section may be theirs.
   const auto keep = [&](const Words& block) {
     const auto brought = [&](const Change& change) { return contains(change.after, block); };
-    return block != due.words &&
-           (noted || contains(suspect.card->blocks, block) || std::ranges::any_of(suspect.changes, brought));
+    return block != due.words && (noted || contains(suspect.card->blocks, block) ||
+                                  std::ranges::any_of(suspect.history.gained, brought) ||
+                                  std::ranges::any_of(suspect.history.elsewhere, brought));
   };
-  const auto [first, second] = merges::versions(text);
-  const std::vector<Words> requests = requests_of(first), others = requests_of(second);
-  // Git's marks stay until somebody chooses.
-  const bool may_differ = due.is_open || first_of(requests) != first_of(others);
+  // Git's marks stay until somebody chooses, also round words that one side has replaced since.
+  const bool has_marks = first_of(requests) != first_of(others);
+  std::vector<Words> versions = due.versions;
+  for (const Change& change : suspect.history.gained) {
+    if (has_marks) versions.insert(versions.end(), change.before.begin(), change.before.end());
+  }
   const auto is_right = [&](const std::vector<Words>& blocks) {
     const Words words = first_of(blocks);
-    const bool stands = words == due.words || (may_differ && is_made_of(words, due.versions));
+    const bool stands = words == due.words || ((due.is_open || has_marks) && is_made_of(words, versions));
     return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), keep));
   };
   if (is_right(requests) && is_right(others)) return text;
   return with_request(text, due.words, suspect.card->next_heading, keep);
 }
 
-/// True when it had to write.
-bool restore(const RequestSnapshot& snap, const Suspect& suspect, const std::string& log,
-             std::optional<Date> today) {
+std::optional<Noted> note_for(const RequestSnapshot& snap, const Suspect& suspect) {
+  return latest_note(snap, {suspect.file, suspect.card->path});
+}
+
+/// Where the card is kept as it was; nothing when it was right.
+std::optional<fs::path> restore(const RequestSnapshot& snap, const Suspect& suspect, const std::string& log,
+                                std::optional<Date> today) {
   // A person may be saving just now; text and note are written under this lock.
   const auto turn = locks::lock_card(suspect.file);
   const fs::path file = resolve(suspect.file);
   const std::string text = read_text(file);
-  const std::string right = corrected(text, suspect, latest_note(snap, {suspect.file, suspect.card->path}));
-  if (right == text) return false;
+  const std::string right = corrected(text, suspect, note_for(snap, suspect));
+  if (right == text) return {};
+  // A person may have written that in an editor: nobody can tell.
+  fs::path copy = notes_folder() / file.stem();
+  copy += "-" + random_hex(8) + ".md";
+  private_folder(notes_folder());
+  write_private(copy, text);
   write_own(file, mutate::_with_log(right, log, today));
-  return true;
+  return copy;
 }
 
 // ---- Finding the cards
@@ -355,15 +289,6 @@ std::map<std::string, fs::path> files_by_key(const fs::path& hub) {
   return files;
 }
 
-/// With a person's note the old words are not enough: an agent may have written them over the new ones.
-bool is_as_it_was(const RequestSnapshot& snap, const Card& card, const fs::path& file) {
-  const std::optional<std::string> text = readable_text(file);
-  if (!text || latest_note(snap, {file, card.path})) return false;
-  const auto [first, second] = merges::versions(*text);
-  const Words other = first_of(requests_of(second));
-  return requests_of(first) == card.blocks && (other == card.blocks[0] || other == card.other);
-}
-
 std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& snap) {
   std::vector<Suspect> found;
   std::optional<std::map<std::string, fs::path>> by_key;
@@ -374,23 +299,47 @@ std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& s
       file = (*by_key)[card.key];
     }
     if (file.empty()) continue;
-    Suspect& suspect = found.emplace_back(Suspect{&card, file});
-    for (const fs::path& name : {file, card.path}) {
-      const std::optional<std::string> inside = below(name, hub);
-      if (inside && !contains(suspect.names, *inside)) suspect.names.push_back(*inside);
+    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.key, {}}});
+    std::vector<std::string>& files = suspect.history.files;
+    for (const fs::path& place : {card.path, file}) {
+      const std::optional<std::string> inside = below(place, hub);
+      if (inside && !contains(files, *inside)) files.push_back(*inside);
     }
   }
-  parallel_for(found.size(), [&](std::size_t i) {
-    found[i].is_as_it_was = is_as_it_was(snap, *found[i].card, found[i].file);
-  });
-  const std::vector<Commit> commits = commits_from_elsewhere(hub, snap.head);
-  // An agent may have written the old words over those that came.
-  std::erase_if(found, [&](const Suspect& suspect) {
-    return suspect.is_as_it_was &&
-           std::ranges::none_of(commits, [&](const Commit& commit) { return touches(commit, suspect); });
-  });
-  find_changes(hub, commits, found);
   return found;
+}
+
+/// Whether the Request has to be put back, as far as we know.
+bool is_wrong(const RequestSnapshot& snap, const Suspect& suspect) {
+  try {
+    const std::string text = read_text(suspect.file);
+    return corrected(text, suspect, note_for(snap, suspect)) != text;
+  } catch (const Error&) {
+    return true;  // `restore` says why
+  }
+}
+
+void keep_wrong(const RequestSnapshot& snap, std::vector<Suspect>& suspects) {
+  std::vector<char> wrong(suspects.size());
+  parallel_for(suspects.size(), [&](std::size_t i) { wrong[i] = is_wrong(snap, suspects[i]); });
+  std::vector<Suspect> kept;
+  for (std::size_t i = 0; i < suspects.size(); ++i) {
+    if (wrong[i]) kept.push_back(std::move(suspects[i]));
+  }
+  suspects = std::move(kept);
+}
+
+/// The same, once git was asked whose words they are.
+void keep_wrong_by_git(const fs::path& hub, const RequestSnapshot& snap, std::vector<Suspect>& suspects) {
+  if (!snap.ends) throw NoAnswer();
+  const auto histories = [&] {
+    std::vector<History*> all;
+    for (Suspect& suspect : suspects) all.push_back(&suspect.history);
+    return all;
+  };
+  find_gained(hub, *snap.ends, histories());
+  keep_wrong(snap, suspects);
+  if (!suspects.empty()) find_others(hub, *snap.ends, histories());
 }
 
 }  // namespace
@@ -401,7 +350,11 @@ RequestSnapshot snapshot(const fs::path& hub) {
     drop_old_notes();
     // Before the cards: what a person writes in between is found again.
     snap.notes = read_notes();
-    snap.head = trim(identity::git_output({"rev-parse", "--verify", "HEAD"}, hub, GIT_TIMEOUT).value_or(""));
+    try {
+      snap.ends = find_ends(hub);
+    } catch (const NoAnswer&) {
+      // Told when it matters: when a Request has changed.
+    }
     const std::vector<fs::path> files = cards::card_files(config::load_config(hub));
     std::vector<Card> found(files.size());
     parallel_for(files.size(), [&](std::size_t i) { found[i] = guarded_card(files[i]); });
@@ -428,12 +381,22 @@ std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& sna
                                  std::optional<Date> today) {
   const std::string log = fill(RESTORED_LOG, {{"job_id", field_text(job_id, "?")}});
   std::vector<std::string> warnings;
+  const auto warn = [&](const char* text, const Suspect& suspect, const fs::path& copy = {}) {
+    warnings.push_back(fill(text, {{"name", suspect.file.filename().string()}, {"copy", path_text(copy)}}));
+  };
   try {
     const fs::path root = resolve(hub);
-    for (const Suspect& suspect : find_suspects(root, snap)) {
+    std::vector<Suspect> suspects = find_suspects(root, snap);
+    try {
+      keep_wrong_by_git(root, snap, suspects);
+    } catch (const NoAnswer&) {
+      keep_wrong(snap, suspects);
+      for (const Suspect& suspect : suspects) warn(UNKNOWN, suspect);
+      return warnings;
+    }
+    for (const Suspect& suspect : suspects) {
       try {
-        if (restore(snap, suspect, log, today))
-          warnings.push_back(fill(WARNING, {{"name", suspect.file.filename().string()}}));
+        if (const auto copy = restore(snap, suspect, log, today)) warn(WARNING, suspect, *copy);
       } catch (const std::exception& error) {
         swallowed("The request guard could not check " + suspect.file.string(), error);
       }

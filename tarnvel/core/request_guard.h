@@ -7,6 +7,7 @@
 
 #include "tarnvel/base/clock.h"
 #include "tarnvel/base/paths.h"
+#include "tarnvel/core/request_history.h"
 
 /// Restores the Requests that an agent changed in the files themselves.
 ///
@@ -23,7 +24,7 @@ struct RequestSnapshot {
   };
 
   std::map<std::string, std::string> notes;  // of persons' edits, by the names of their files
-  std::string head;                          // the hub's commit; "" without one
+  std::optional<Ends> ends;                  // of the hub's history; nothing when git did not answer
   std::vector<Card> cards;
 };
 
@@ -33,10 +34,11 @@ RequestSnapshot snapshot(const fs::path& hub);
 /// snapshot knows counts, and `later` adds only the cards that are new.
 RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later);
 
-/// After it: puts each Request back that differs, with one log entry, and gives a warning for each. What a
-/// person wrote through the engine meanwhile stays, and so does what came with commits that were made
-/// elsewhere. Where both changed a Request they are merged; where git cannot, any text will do that leaves
-/// nothing out on which all agree, and adds nothing.
+/// After it: puts each Request back that differs, with one log entry, and gives a warning for each. It names
+/// a copy of the card as it was, for what a person writes in an editor meanwhile looks like an agent's. What
+/// a person wrote through the engine stays, and so does what git knows to be a person's (`History`). Where
+/// both changed a Request they are merged; where git cannot, any text will do that leaves nothing out on
+/// which all agree, and adds nothing. While git does not answer, nothing is written, and the warning says so.
 std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& snap,
                                  const std::string& job_id = "", std::optional<Date> today = {});
 

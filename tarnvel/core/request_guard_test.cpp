@@ -15,7 +15,9 @@ using ::testing::ElementsAre;
 using testing::Env;
 using testing::git;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::Not;
+using ::testing::StartsWith;
 using namespace std::chrono_literals;
 
 const std::string FRONT = "---\ncard:\n  key: S-1\n---\n", TOP = "# Login\n\n## Why\n\nBecause.\n\n";
@@ -77,10 +79,13 @@ TEST_F(RequestGuard, puts_the_words_back_however_they_were_changed) {
   for (const std::string& edit : edits) {
     const RequestSnapshot snap = snapshot(hub);
     put(edit);
-    EXPECT_THAT(enforce(hub, snap, "j1", 2025y / 3 / 5),
-                ElementsAre("⚠ request guard: S-1.md — the agent changed the 📝 Request; the manager's words "
-                            "were restored"));
+    const std::vector<std::string> warnings = enforce(hub, snap, "j1", 2025y / 3 / 5);
+    const std::string told =
+        "⚠ request guard: S-1.md — the agent changed the 📝 Request; the manager's words were restored; the "
+        "card with the other words is kept in ";
+    ASSERT_THAT(warnings, ElementsAre(StartsWith(told)));
     EXPECT_EQ(read_text(file), card("Blue.") + RESTORED) << edit;
+    EXPECT_EQ(read_text(warnings[0].substr(told.size())), edit) << "a person may have written that";
   }
 }
 
@@ -152,6 +157,24 @@ TEST_F(RequestGuard, no_name_makes_an_agent_a_person) {
   commit("ours", "bo@example.test");
   EXPECT_EQ(restored(snap), 1u);
   EXPECT_EQ(read_text(file), card("Blue.") + RESTORED);
+}
+
+TEST_F(RequestGuard, writes_nothing_while_git_refuses_to_tell_whose_words_they_are) {
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  const auto refused = [&] {
+    const Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+    return std::pair(snapshot(hub), enforce(hub, snap));
+  };
+  const auto [unknown, none] = refused();
+  EXPECT_THAT(none, IsEmpty()) << "nothing has changed";
+  colleague_commits(card("Green."));
+  const auto told = ElementsAre(
+      "⚠ request guard: S-1.md — the 📝 Request has changed, and git cannot tell who changed the words: "
+      "they were left alone");
+  EXPECT_THAT(refused().second, told);
+  EXPECT_THAT(enforce(hub, unknown), told);
+  EXPECT_EQ(read_text(file), card("Green."));
 }
 
 TEST_F(RequestGuard, marks_beside_the_request_hide_nothing) {

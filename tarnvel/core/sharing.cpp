@@ -158,7 +158,7 @@ bool is_name_of_one(const std::string& name) {
 bool is_shared_branch(const fs::path& hub, const std::string& usual) {
   std::vector<std::string> ours = {one_answer(hub, {"config", "user.email"})};
   if (const auto author = identity::author(hub)) ours.insert(ours.end(), {author->first, author->second});
-  const std::set<std::string, std::less<>> made_here = checkout::made_here(hub);
+  const auto made_here = checkout::made_here(hub).value_or(std::set<std::string, std::less<>>());
   const std::string log =
       ask(hub, {"log", "--format=%H %ce", "HEAD", "@{upstream}", "--not", usual}).value_or("");
   const std::vector<std::string_view> commits = lines_any(log);

@@ -232,7 +232,8 @@ Delivery WorkingCopy::collect() const {
     std::string problem = commit_all(note.get("message").text(), note.get("author").list());
     if (problem.empty() && branch() != home_) {
       // An agent may only have looked at what others did there, or have pushed its own branch.
-      const bool is_its_own = has_unshared("HEAD") || checkout::made_here(path_).contains(head());
+      const auto made_here = checkout::made_here(path_);
+      const bool is_its_own = has_unshared("HEAD") || !made_here || made_here->contains(head());
       if (!is_its_own || has("HEAD", home_)) {
         problem = git_without_hooks({"checkout", "--quiet", home_, "--"}, path_);
       } else if (has(home_, "HEAD")) {
