@@ -69,26 +69,33 @@ std::vector<std::string> find_faults(const config::Config& cfg) {
     if (!skills.ok) faults.push_back(playbooks::status_verdict(skills));
   });
   if (const std::string obstacle = merges::obstacle(cfg.root); !obstacle.empty()) faults.push_back(obstacle);
-  // The settings' warnings have told of a danger.
-  if (identity::git_danger(cfg.root).empty()) {
+  if (!which("git")) {
+    faults.emplace_back("git is not on the PATH");
+  } else if (identity::git_danger(cfg.root).empty()) {  // the settings' warnings have told of one
     if (const std::string refusal = checkout::refusal(cfg.root); !refusal.empty()) faults.push_back(refusal);
   }
   std::ranges::move(sharing::never_shared(cfg.root), std::back_inserter(faults));
-  if (!which("git")) faults.emplace_back("git is not on the PATH");
   return faults;
 }
 
-void print_unshared(const fs::path& hub) {
+/// What `faults` have told is not repeated.
+void print_unshared(const fs::path& hub, const std::vector<std::string>& faults) {
   const auto unshared = sharing::unshared(hub);
   if (!unshared) {
     const std::string branch = sharing::branch_note(hub);
     if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
     return;
   }
-  std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share:") << "\n";
+  const bool is_known = unshared->changes + unshared->commits > 0;
+  if (is_known) {
+    std::cout << "⚠ " << sharing::told(*unshared) << (unshared->commands.empty() ? "" : ". To share:")
+              << "\n";
+  }
   for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
-  if (unshared->commands.empty()) return;  // the faults say what is in the way
-  for (const std::string& note : unshared->notes) std::cout << "   " << note << "\n";
+  for (const std::string& note : unshared->notes) {
+    const auto tells = [&](const std::string& fault) { return note.ends_with(fault); };
+    if (std::ranges::none_of(faults, tells)) std::cout << (is_known ? "   " : "⚠ ") << note << "\n";
+  }
 }
 
 int print_report(const Call& call) {
@@ -100,8 +107,9 @@ int print_report(const Call& call) {
   for (const doctor::Check& check : report.checks) {
     std::cout << "   " << (check.ok ? "✔ " : "✘ ") << check.text << "\n";
   }
-  for (const std::string& fault : find_faults(cfg)) std::cout << "⚠ " << fault << "\n";
-  print_unshared(cfg.root);
+  const std::vector<std::string> faults = find_faults(cfg);
+  for (const std::string& fault : faults) std::cout << "⚠ " << fault << "\n";
+  print_unshared(cfg.root, faults);
   if (!report.next_step.empty()) std::cout << "   next: " << report.next_step << "\n";
   return 0;
 }

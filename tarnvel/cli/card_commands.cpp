@@ -45,23 +45,26 @@ void require_startable(const config::Config& cfg, const cards::CardRecord& card)
 
 /// Commits the claim and pushes it. One that was made before may be shared by now.
 void share_claim(const fs::path& hub, const mutate::CardStartResult& start) {
-  const auto commit = hub_commit::commit_and_push(hub, sharing::with_old_places(hub, {start.path}),
-                                                  start.key + ": " + start.reason,
+  const auto commit = hub_commit::commit_and_push(hub, {start.path}, start.key + ": " + start.reason,
                                                   {.author = identity::author(hub), .hub_only = true});
   const bool was_committed = start.already && commit.note.starts_with("nothing to commit");
-  if (start.already && (commit.root.empty() || (was_committed && !sharing::is_unpushed(start.path)))) return;
+  const bool is_old =
+      was_committed ? !sharing::is_unpushed(start.path) : commit.note.starts_with("not a git repo");
+  if (start.already && is_old) return;
   std::cout << (commit.pushed   ? "committed and pushed, with every earlier commit of this branch"
                 : was_committed ? "committed before, and not pushed yet"
                                 : commit.note)
             << "\n";
   const std::string branch = sharing::branch_note(hub);
   if (!branch.empty()) std::cout << "⚠ " << branch << "\n";
-  const bool waits = was_committed || (commit.committed && !commit.pushed);
-  if (!waits || !sharing::unpushed_outside(hub).empty()) return;
-  const auto unshared = sharing::unshared(hub);
-  if (!unshared || unshared->commands.empty()) return;
+  const bool waits = was_committed || (commit.committed && !commit.pushed && !commit.is_held);
+  const auto unshared = waits ? sharing::unshared(hub) : std::nullopt;
+  if (!unshared) return;
   std::cout << "Nobody else sees the claim yet. To share it:\n";
   for (const std::string& command : unshared->commands) std::cout << "      " << command << "\n";
+  for (const std::string& note : unshared->notes) {
+    if (note != branch) std::cout << "   " << note << "\n";
+  }
   std::cout << "If the card then has another assignee, that one was quicker: leave it to them.\n";
 }
 

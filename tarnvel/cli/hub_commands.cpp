@@ -51,6 +51,21 @@ std::vector<std::string> namesakes(const scaffold::NewHub& made, const std::stri
   return folders;
 }
 
+/// What was written at the repository's root and is not shared with the hub by itself.
+std::vector<std::string> names_beside(const std::vector<std::string>& own, const scaffold::NewHub& made,
+                                      const fs::path& repository) {
+  std::vector<fs::path> files(made.skills.begin(), made.skills.end());
+  if (own.front() != "." && repository == resolve(made.hub)) {
+    for (const std::string& file : made.created) files.push_back(fs::path(made.hub) / file);
+  }
+  std::vector<std::string> names;
+  for (const fs::path& file : files) {
+    const std::string path = shown_path(file, repository), name = path.substr(0, path.find('/'));
+    if (!contains(names, name) && !contains(own, name)) names.push_back(name);
+  }
+  return names;
+}
+
 int create(const Call& call) {
   const fs::path file = resolve(call.word(0));
   const fs::path base_dir = resolve(call.value("--in").value_or("."));
@@ -85,18 +100,15 @@ int create(const Call& call) {
     std::cout << "⚠ files that were in the way are now in " << made.replaced << "\n";
   }
   const auto repository = playbooks::find_repo_root(made.hub);
+  const std::vector<std::string> own = sharing::own_paths(config::load_config(made.hub));
   if (made.git_init.starts_with("failed")) {
     std::cout << "⚠ git: " << made.git_init << "\n";
   } else if (!repository || !repository::is_top(*repository)) {
     std::cout << "⚠ no git repository holds it: run `git init` there to keep and share its history\n";
-  } else if (*repository != resolve(made.hub)) {
+  } else if (*repository != resolve(made.hub) || own.front() != ".") {
     std::cout << "it lies in the git repository " << path_text(*repository) << "\n";
     for (const std::string& note : sharing::never_shared(made.hub)) std::cout << "⚠ " << note << "\n";
-    std::vector<std::string> names;
-    for (const std::string& written : made.skills) {
-      const std::string path = shown_path(written, *repository), name = path.substr(0, path.find('/'));
-      if (!contains(names, name)) names.push_back(name);
-    }
+    const std::vector<std::string> names = names_beside(own, made, *repository);
     if (!names.empty())
       std::cout << "written for agents at that repository's root, to be committed with the hub: "
                 << join(names, ", ") << "\n";

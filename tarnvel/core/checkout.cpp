@@ -1,10 +1,12 @@
 #include "tarnvel/core/checkout.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/repository.h"
@@ -12,7 +14,8 @@
 namespace tarnvel::checkout {
 namespace {
 
-constexpr double TIMEOUT = 10;  // seconds
+constexpr double TIMEOUT = 10;         // seconds
+constexpr double STATUS_TIMEOUT = 30;  // it looks at all files
 constexpr std::string_view NUL("\0", 1);
 
 std::string ask(const fs::path& folder, const std::vector<std::string>& args) {
@@ -40,6 +43,20 @@ constexpr Trace TRACES[] = {
     {"REVERT_HEAD", "a revert", "revert --continue"},
 };
 
+/// By name, the numbers of the versions that git's index has of each unmerged file: 1 is the one that both
+/// sides come from, 2 ours and 3 theirs.
+std::map<std::string, std::string> unmerged(const fs::path& path) {
+  const std::string listing =
+      ask(folder_of(path), {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)});
+  std::map<std::string, std::string> files;
+  for (const std::string_view entry : split(listing, NUL)) {
+    // "<mode> <id> <version>", a tab and the name.
+    const std::size_t tab = entry.find('\t');
+    if (tab != entry.npos && tab > 0) files[std::string(entry.substr(tab + 1))] += entry[tab - 1];
+  }
+  return files;
+}
+
 std::string usual_branch_known(const fs::path& folder) {
   // Nothing for one that is gone, as after the remote has renamed it.
   return one_answer(folder, {"for-each-ref", "--format=%(symref:lstrip=3)", "refs/remotes/origin/HEAD"});
@@ -60,6 +77,11 @@ bool tells_of_new(std::string_view entry) {
 
 }  // namespace
 
+std::string git_command(const fs::path& folder) {
+  // With "/", for bash drops every "\".
+  return "git -C " + shell_word(fs::path(path_text(folder)).generic_string()) + " ";
+}
+
 fs::path git_folder(const fs::path& folder) {
   // In a linked work tree and in a submodule it is only a file.
   if (repository::is_top(folder) && is_dir(folder / ".git")) return folder / ".git";
@@ -73,10 +95,17 @@ fs::path common_git_folder(const fs::path& folder) {
 }
 
 std::string refusal(const fs::path& folder) {
-  const auto answer = identity::_git({"rev-parse", "--git-dir"}, folder_of(folder), TIMEOUT);
-  if (!answer || answer->returncode == 0) return "";
-  const std::string words(trim(decode_lossy(answer->err)));
-  return words.find("not a git repository") == words.npos ? words : "";
+  const fs::path start = folder_of(folder);
+  if (!repository::nearest_top(start) && identity::git_danger(start).empty()) return "";
+  // It needs the index and the last commit, as all that shares work does.
+  const auto answer = identity::_git(
+      {"--no-optional-locks", "status", "--porcelain", "--untracked-files=no", "--ignore-submodules=dirty"},
+      start, STATUS_TIMEOUT);
+  if (!answer) return std::string(NO_ANSWER);
+  if (answer->returncode == 0) return "";
+  const std::string words = collapse(decode_lossy(answer->err));
+  if (words.find("not a git repository (") != words.npos) return "";
+  return words.empty() ? std::string(NO_ANSWER) : words;
 }
 
 std::string branch(const fs::path& folder) {
@@ -109,9 +138,20 @@ bool has_upstream(const fs::path& folder) {
   return !one_answer(folder, {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}).empty();
 }
 
-bool has_loose_commits(const fs::path& folder) {
-  return !one_answer(folder, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--remotes"})
-              .empty();
+bool has_loose_commits(const fs::path& folder, const std::vector<std::string>& paths) {
+  std::vector<std::string> args = {"rev-list",   "--max-count=1", "HEAD",   "--not",
+                                   "--branches", "--remotes",     "--tags", "--"};
+  args.insert(args.end(), paths.begin(), paths.end());
+  const auto answer = identity::git_output(args, folder, TIMEOUT);
+  return !answer || !trim(*answer).empty();
+}
+
+std::string newest_kept_commit(const fs::path& folder) {
+  const std::string loose = one_answer(folder, {"rev-list", "--abbrev-commit", "--boundary", "--first-parent",
+                                                "HEAD", "--not", "--branches", "--remotes", "--tags"});
+  if (loose.empty()) return one_answer(folder, {"rev-parse", "--short", "HEAD"});
+  const std::size_t kept = loose.rfind('-');  // before the last one
+  return kept == loose.npos ? "" : loose.substr(kept + 1);
 }
 
 OpenWork open_work(const fs::path& folder) {
@@ -128,13 +168,15 @@ bool is_merging(const fs::path& folder) {
 }
 
 std::vector<std::string> unmerged_files(const fs::path& path) {
-  const std::string listing =
-      ask(folder_of(path), {"ls-files", "--unmerged", "--full-name", "-z", "--", path_text(path)});
   std::vector<std::string> files;
-  for (const std::string_view entry : split(listing, NUL)) {
-    // "<mode> <id> <stage>", a tab and the name, for each of the versions.
-    const std::string_view name = entry.substr(entry.find('\t') + 1);
-    if (!name.empty() && !contains(files, name)) files.emplace_back(name);
+  for (const auto& [name, versions] : unmerged(path)) files.push_back(name);
+  return files;
+}
+
+std::vector<std::string> twice_added_files(const fs::path& path) {
+  std::vector<std::string> files;
+  for (const auto& [name, versions] : unmerged(path)) {
+    if (versions == "23") files.push_back(name);
   }
   return files;
 }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tarnvel/base/paths.h"
@@ -14,12 +15,17 @@
 /// result is empty. Any thread.
 namespace tarnvel::checkout {
 
+/// The start of a command of git that does the same in any folder: "git -C /work/shop/hub ".
+std::string git_command(const fs::path& folder);
+
 /// Where git keeps the index of this work tree, and what all work trees of its clone share.
 fs::path git_folder(const fs::path& folder);
 fs::path common_git_folder(const fs::path& folder);
 
-/// Git's own words when it refuses to read the repository around the folder, as that of another user; "" when
-/// it reads it, and where there is none.
+inline constexpr std::string_view NO_ANSWER = "git did not answer (is git installed and on PATH?)";
+/// Git's own words, on one line, when it does not work in the repository around the folder: it belongs to
+/// another user, its index is damaged, git itself is broken or missing. "" when it works, and where there is
+/// no repository.
 std::string refusal(const fs::path& folder);
 
 /// "main"; "" when no branch is checked out.
@@ -30,8 +36,11 @@ bool is_detached(const fs::path& folder);
 /// the remote is asked once it has several branches, and git remembers the answer.
 std::string usual_branch(const fs::path& folder);
 bool has_upstream(const fs::path& folder);
-/// Commits that no branch and no remote has, as after work while none was checked out.
-bool has_loose_commits(const fs::path& folder);
+/// Whether there are commits that no branch, no remote and no tag has, as after work while no branch was
+/// checked out; with `paths`, relative to the folder, only those that touch them. Also when git cannot tell.
+bool has_loose_commits(const fs::path& folder, const std::vector<std::string>& paths = {});
+/// The newest commit before those, abbreviated; the one that is checked out when there are none.
+std::string newest_kept_commit(const fs::path& folder);
 
 /// What has to be finished before anything is committed. All empty when nothing is open.
 struct OpenWork {
@@ -42,8 +51,9 @@ struct OpenWork {
 OpenWork open_work(const fs::path& folder);
 bool is_merging(const fs::path& folder);
 /// Names below the repository's folder, of the files at or below `path` in which two versions are still to be
-/// chosen from.
+/// chosen from; and of those among them that were not there before, so that each side has added one.
 std::vector<std::string> unmerged_files(const fs::path& path);
+std::vector<std::string> twice_added_files(const fs::path& path);
 
 /// A path that git ignores, and why: ".gitignore, line 12, says `[Rr]eleases/`".
 struct Ignored {

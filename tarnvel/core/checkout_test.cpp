@@ -53,6 +53,8 @@ TEST_F(Checkout, knows_its_branch_and_the_one_that_others_look_at) {
   EXPECT_FALSE(has_loose_commits(hub));
   commit(repo, "On no branch");
   EXPECT_TRUE(has_loose_commits(hub));
+  EXPECT_FALSE(has_loose_commits(hub, {"a.md"}));
+  EXPECT_EQ(newest_kept_commit(hub), git(repo, {"rev-parse", "--short", "HEAD^"}));
 }
 
 TEST_F(Checkout, tells_the_commits_made_here_from_those_that_came) {
@@ -85,6 +87,15 @@ TEST_F(Checkout, names_the_line_that_has_git_ignore_a_path) {
 TEST_F(Checkout, repeats_why_git_refuses_to_read_it) {
   EXPECT_EQ(refusal(hub), "");
   EXPECT_EQ(refusal(testing::Folder().path()), "") << "there is no repository";
+  {
+    const testing::Env no_git("PATH", "/nowhere");
+    EXPECT_EQ(refusal(hub), NO_ANSWER);
+    EXPECT_EQ(refusal(testing::Folder().path()), "");
+  }
+  const std::string index = folder.read("repo/.git/index");
+  folder.write("repo/.git/index", "damaged");
+  EXPECT_THAT(refusal(hub), HasSubstr("index file"));
+  folder.write("repo/.git/index", index);
   const testing::Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
   EXPECT_THAT(refusal(hub), HasSubstr("dubious ownership"));
   EXPECT_EQ(branch(hub), "");

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "tarnvel/base/clock.h"
+#include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/checkout.h"
@@ -117,14 +118,6 @@ std::string commit(const fs::path& root, std::vector<std::string> files, const s
   return ok(committed) ? "" : "commit failed: " + failure_text(committed);
 }
 
-/// Names the commits that would go along although they are none of the hub's; "" when there are none.
-std::string waiting_for(const fs::path& hub) {
-  const std::string others = sharing::unpushed_outside(hub);
-  if (others.empty()) return "";
-  return "not pushed, for unpushed commits with files outside the hub would go along: " + others +
-         " — run `git push` when they may be shared";
-}
-
 /// Names what git was told to ignore, and where; "" when there was nothing.
 std::string left_out_note(const CommitResult& result) {
   if (result.ignored.empty()) return "";
@@ -138,7 +131,7 @@ std::string left_out_note(const CommitResult& result) {
 std::string no_repository_note(const fs::path& hub) {
   const std::string refusal = checkout::refusal(hub);
   return refusal.empty() ? "not a git repo — the change is in the file only"
-                         : "the change is in the file only: " + std::string(lines_any(refusal).front());
+                         : "the change is in the file only: " + refusal;
 }
 
 /// Why the commit was not shared; "" when it was.
@@ -179,17 +172,26 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
 
   std::optional<FolderLock> turn = take_turn(checkout::git_folder(*root), options.timeout);
   if (checkout::is_detached(*root)) {
-    result.note = "nothing was committed: " + merges::obstacle(*root);
+    result.note = "nothing was committed: " + merges::obstacle(hub);
     return result;
   }
-  result.note = commit(*root, rels(hub, *root, paths), message, options, result.ignored);
+  std::vector<fs::path> files = paths;
+  try {
+    if (options.hub_only) files = sharing::with_old_places(hub, std::move(files));
+  } catch (const RuntimeError& error) {
+    result.note = "nothing was committed: " + error.message();
+    return result;
+  }
+  result.note = commit(*root, rels(hub, *root, files), message, options, result.ignored);
   if (!result.note.empty()) return result;
 
   result.committed = true;
   const GitAnswer id = identity::_git({"rev-parse", "--short", "HEAD"}, *root, LOOKUP_TIMEOUT);
   if (ok(id)) result.sha = trim(id->out);
   turn.reset();
-  if (options.hub_only) result.note = waiting_for(hub);
+  const std::string more = options.hub_only ? sharing::push_obstacle(hub) : "";
+  result.is_held = !more.empty();
+  if (result.is_held) result.note = "not pushed, for " + more;
   if (result.note.empty()) result.note = push(*root, options.timeout, options.secrets, result.was_late);
   result.pushed = result.note.empty();
   return result;
@@ -198,19 +200,24 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
 std::string share(const fs::path& hub, const std::vector<fs::path>& paths, const std::string& message) {
   const std::string saved = "It is saved on this computer only: ";
   if (const std::string open = merges::obstacle(hub); !open.empty()) return saved + open;
-  const CommitResult result = commit_and_push(hub, sharing::with_old_places(hub, paths), message,
-                                              {.author = identity::author(hub), .hub_only = true});
-  if (result.root.empty()) return "";
+  const CommitResult result =
+      commit_and_push(hub, paths, message, {.author = identity::author(hub), .hub_only = true});
+  if (result.root.empty()) {
+    const std::string refusal = checkout::refusal(hub);
+    return refusal.empty() ? "" : saved + refusal;
+  }
   if (result.pushed || result.note.starts_with("nothing to commit")) return left_out_note(result);
   const std::optional<sharing::Unshared> unshared = sharing::unshared(hub);
   if (result.committed && !unshared) return left_out_note(result);
   const std::string why = saved + (result.was_late ? "others have pushed meanwhile" : result.note);
-  if (!unshared || unshared->commands.empty() || !sharing::unpushed_outside(hub).empty()) return why;
-  return why + ". To share it, let the agent do that, or run `" + join(unshared->commands, "`, `") + "`";
+  if (!unshared || unshared->commands.empty() || result.is_held) return why;
+  const std::string notes = unshared->notes.empty() ? "" : ". " + join(unshared->notes, ". ");
+  return why + ". To share it, let the agent do that, or run `" + join(unshared->commands, "`, `") + "`" +
+         notes;
 }
 
 std::string whole_failure_text(const GitAnswer& failed, const std::vector<std::string>& secrets) {
-  if (!failed) return "git did not answer (is git installed and on PATH?)";
+  if (!failed) return std::string(checkout::NO_ANSWER);
   std::string text(trim(decode_lossy(failed->err)));
   if (text.empty()) text = trim(decode_lossy(failed->out));
   // Before the text is cut, which could leave half of one.

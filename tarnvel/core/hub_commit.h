@@ -21,6 +21,8 @@ struct CommitResult {
   std::string note;  // why it stopped; "" after a push
   /// Others had pushed before: the commit can follow once theirs are merged.
   bool was_late = false;
+  /// Not pushed, since more than the hub would have gone along: `note` says what to run if it may.
+  bool is_held = false;
   std::vector<std::string> ignored;  // what git was told to leave out, below `root`
 };
 
@@ -31,7 +33,8 @@ struct CommitOptions {
   double timeout = PUSH_TIMEOUT;
   /// What must not stand in the note, should the remote quote it.
   std::vector<std::string> secrets = {};
-  /// Pushes nothing while a commit that would go along touches a file outside the hub: the note names those.
+  /// For those beside whose code the hub may lie. Pushes nothing while a commit that would go along touches a
+  /// file outside the hub, or git cannot tell. Old places of cards that were moved are committed, too.
   bool hub_only = false;
 };
 

@@ -15,6 +15,8 @@
 namespace tarnvel::hub_commit {
 namespace {
 
+using ::testing::AllOf;
+using ::testing::EndsWith;
 using testing::Env;
 using testing::Folder;
 using testing::git;
@@ -25,6 +27,7 @@ using ::testing::StartsWith;
 class HubCommit : public ::testing::Test {
  protected:
   HubCommit() {
+    folder.write("repo/hub/tarnvel.yml", "project: {id: shop}\n");
     folder.write("repo/hub/a.md", "a\n");
     folder.write("repo/hub/b.md", "b\n");
     folder.write("repo/.gitignore", "*.log\n");
@@ -191,7 +194,24 @@ TEST_F(HubCommit, keeps_unpushed_work_outside_the_hub_here) {
   const CommitResult result = commit_and_push(hub, {"a.md"}, "x", {.hub_only = true});
   EXPECT_TRUE(result.committed && !result.pushed);
   EXPECT_THAT(result.note, StartsWith("not pushed, for unpushed commits with files outside the hub"));
-  EXPECT_THAT(result.note, HasSubstr(" Half of it — run `git push`"));
+  EXPECT_THAT(result.note, HasSubstr(" Half of it — run `git -C " + hub.generic_string() + " push` when"));
+  EXPECT_TRUE(result.is_held);
+  folder.write("repo/hub/a.md", "4\n");
+  EXPECT_THAT(share(hub, {"a.md"}, "x"), AllOf(StartsWith("It is saved on this computer only: not pushed"),
+                                               EndsWith(" when they may be shared")));
+}
+
+TEST_F(HubCommit, pushes_nothing_when_git_cannot_tell_what_would_go_along) {
+  add_origin();
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  testing::write_program(folder / "bin/git",
+                         "#!/bin/sh\ncase \" $* \" in *' log '*) exit 1 ;; esac\n"
+                         "PATH=${PATH#*:}\nexport PATH\nexec git \"$@\"\n");
+  folder.write("repo/hub/a.md", "1\n");
+  const Env path("PATH", testing::path_with(folder / "bin"));
+  const CommitResult result = commit_and_push(hub, {"a.md"}, "x", {.hub_only = true});
+  EXPECT_TRUE(result.committed && !result.pushed);
+  EXPECT_EQ(result.note, "not pushed, for git cannot tell what would go along: git did not answer `git log`");
 }
 
 TEST_F(HubCommit, commits_on_a_branch_only) {
@@ -208,6 +228,25 @@ TEST_F(HubCommit, repeats_why_git_refuses_the_repository) {
   const Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
   EXPECT_THAT(note({"a.md"}),
               StartsWith("the change is in the file only: fatal: detected dubious ownership"));
+  EXPECT_EQ(note({"a.md"}).find('\n'), std::string::npos);
+}
+
+TEST_F(HubCommit, never_takes_a_failure_of_git_for_shared) {
+  const std::string saved = "It is saved on this computer only: ";
+  add_origin();
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  folder.write("repo/hub/a.md", "1\n");
+  {
+    const Env no_git("PATH", "/nowhere");
+    EXPECT_EQ(share(hub, {"a.md"}, "x"), saved + "git did not answer (is git installed and on PATH?)");
+    EXPECT_EQ(share(Folder().path(), {"a.md"}, "x"), "") << "there is no repository";
+  }
+  {
+    const Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+    EXPECT_THAT(share(hub, {"a.md"}, "x"), StartsWith(saved + "fatal: detected dubious ownership"));
+  }
+  folder.write("repo/.git/index", "damaged");
+  EXPECT_THAT(share(hub, {"a.md"}, "x"), AllOf(StartsWith(saved), HasSubstr("index file")));
 }
 
 TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
@@ -227,16 +266,16 @@ TEST_F(HubCommit, tells_with_which_commands_the_team_gets_it) {
   EXPECT_THAT(told,
               StartsWith("It is saved on this computer only: others have pushed meanwhile. To share it, "));
 
-  std::string commands;
-  for (std::string_view rest = told; rest.find('`') != rest.npos;) {
+  std::size_t count = 0;
+  for (std::string_view rest = told; rest.find('`') != rest.npos; ++count) {
     rest.remove_prefix(rest.find('`') + 1);
-    commands += std::string(rest.substr(0, rest.find('`'))) + " && ";
+    const std::string command =
+        replace_all(rest.substr(0, rest.find('`')), hub.generic_string(), testing::script_path(hub));
+    const RunResult result = run({"sh", "-c", command}, {.cwd = root});
+    EXPECT_TRUE(result.ok()) << command << "\n" << result.text();
     rest.remove_prefix(rest.find('`') + 1);
   }
-  EXPECT_THAT(commands, StartsWith("cd " + hub.generic_string() + " && ")) << "as every shell reads it";
-  commands = replace_all(commands, hub.generic_string(), testing::script_path(hub));
-  EXPECT_TRUE(run({"git", "-c", "alias.all=!" + commands + "git status", "all"}, {.cwd = root}).ok())
-      << commands;
+  EXPECT_EQ(count, 4u) << told;
   EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/b.md"}), "somebody is still writing");
   EXPECT_EQ(git(folder / "origin.git", {"show", "main:hub/tarnvel.secrets.env"}),
             "KEY=a colleague's template");
@@ -303,7 +342,7 @@ TEST_F(HubCommit, asks_no_one_for_a_password) {
   folder.write("repo/hub/a.md", "1\n");
   EXPECT_THAT(note({"a.md"}), StartsWith("push failed: fatal: could not read Username"));
   const Env no_git("PATH", "/nowhere");
-  EXPECT_EQ(note({"a.md"}), "not a git repo — the change is in the file only");
+  EXPECT_THAT(note({"a.md"}), StartsWith("the change is in the file only: git did not answer"));
 }
 
 }  // namespace

@@ -7,17 +7,20 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
+#include "tarnvel/core/repository.h"
 
 namespace tarnvel::merges {
 namespace {
 
 constexpr double TIMEOUT = 10;  // seconds
-constexpr std::string_view UNCHOSEN = "two versions of this file were merged and nobody has chosen yet: ";
+constexpr std::string_view UNCHOSEN = "two versions of this file were merged and nobody has chosen yet: ",
+                           MIXED = "two people have each made a card with this key, and git has mixed them: ";
 
 // ---- Marks in a text
 
@@ -96,8 +99,6 @@ std::vector<Conflict> conflicts(const Lines& lines) {
 
 // ---- Files of a hub
 
-/// What people and agents write there; the rest is made from it.
-constexpr std::string_view FOLDERS[] = {"cards", "docs", "guide", "releases"};
 constexpr const char* ATTACHMENTS = "_files";
 constexpr std::string_view TEXT_FILES[] = {".md", ".yml", ".yaml", ".json", ".txt", ".env"};
 
@@ -117,7 +118,7 @@ std::vector<fs::path> text_files(const fs::path& hub, const std::vector<fs::path
   for (fs::directory_iterator entry(hub, error), end; !error && entry != end; entry.increment(error)) {
     add(*entry);
   }
-  for (const std::string_view folder : FOLDERS) {
+  for (const std::string_view folder : repository::HUB_PATHS) {
     fs::recursive_directory_iterator entry(hub / folder, fs::directory_options::skip_permission_denied,
                                            error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
@@ -165,19 +166,101 @@ bool knows_of_merge(const fs::path& file) {
          was_committed_with_marks(file);
 }
 
+// ---- How to finish
+
+/// The folder of the repository; "" outside one.
+fs::path top_of(const fs::path& folder) {
+  return trim(identity::git_output({"rev-parse", "--show-toplevel"}, folder, TIMEOUT).value_or(""));
+}
+
+const std::vector<std::string> HUB_PARTS(std::begin(repository::HUB_PATHS), std::end(repository::HUB_PATHS));
+
+/// Those files at or below `path` in which git has mixed two cards, since two people have taken the same next
+/// key. Drafts of a release have no key of their own to go to.
+std::vector<std::string> mixed_cards(const fs::path& path) {
+  std::vector<std::string> files = checkout::twice_added_files(path);
+  std::erase_if(files, [](const std::string& file) {
+    return suffix(file) != ".md" || ("/" + file).find("/cards/") == std::string::npos ||
+           file.find("/communications/") != std::string::npos || file.find("/_") != std::string::npos;
+  });
+  return files;
+}
+
+/// How two people keep both of their cards; "" when none are mixed.
+std::string part_cards(const fs::path& path, const checkout::OpenWork& open, const std::string& git) {
+  // In anything but a merge our own commits are put on top of theirs.
+  const bool is_merge = open.name == "a merge";
+  std::vector<std::string> names = mixed_cards(path), ours;
+  if (names.empty()) return "";
+  const std::string files = join(names, ", ");
+  for (std::string& name : names) {
+    ours.push_back(shell_word((is_merge ? ":2:" : ":3:") + name));
+    name = shell_word(name);
+  }
+  return "two people have each made a card with the key of " + files +
+         ", and git has mixed them: save yours (`" + git + "show " + join(ours, " ") +
+         "`) under the next key, then keep theirs there (`" + git + "checkout --" +
+         (is_merge ? "theirs" : "ours") + " -- " + join(names, " ") + "`)";
+}
+
+/// The hub around the folder; the folder itself where there is none.
+fs::path hub_around(const fs::path& folder) {
+  for (fs::path hub = folder; hub.has_relative_path(); hub = hub.parent_path()) {
+    if (is_file(hub / HUB_PARTS[0])) return hub;
+  }
+  return folder;
+}
+
+/// What of the hub differs from the last commit, files that git does not know left aside: "tarnvel.yml",
+/// "cards".
+std::vector<std::string> changed_parts(const fs::path& hub) {
+  std::vector<std::string> parts = HUB_PARTS;
+  std::vector<std::string> args = {
+      "diff", "--name-only", "-z", "--relative", "--no-renames", "--ignore-submodules=dirty", "HEAD", "--"};
+  args.insert(args.end(), parts.begin(), parts.end());
+  const auto listing = identity::git_output(args, hub, TIMEOUT);
+  if (!listing) return parts;
+  const Lines files = split(*listing, std::string_view("\0", 1));
+  std::erase_if(parts, [&](const std::string& part) {
+    return std::ranges::none_of(
+        files, [&](std::string_view file) { return file == part || file.starts_with(part + "/"); });
+  });
+  return parts;
+}
+
+/// The branch that the others look at; without them the only one that there is.
+std::string home_branch(const fs::path& folder) {
+  if (std::string usual = checkout::usual_branch(folder); !usual.empty()) return usual;
+  const std::string branches =
+      identity::git_output({"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, folder, TIMEOUT)
+          .value_or("");
+  const Lines names = lines_any(branches);
+  return names.size() == 1 ? std::string(names[0]) : "<branch>";
+}
+
+bool is_part_of(const std::string& branch, const std::string& commit, const fs::path& folder) {
+  const auto has_it = [&](const std::string& tip) {
+    return identity::git_output({"merge-base", "--is-ancestor", commit, tip}, folder, TIMEOUT).has_value();
+  };
+  return has_it("refs/heads/" + branch) || has_it("refs/remotes/origin/" + branch);
+}
+
+/// Takes along what was written in the hub meanwhile, and nothing that somebody only looks at.
 std::string no_branch(const fs::path& folder, const std::string& place) {
-  const std::string usual = checkout::usual_branch(folder);
-  const std::string why = "no branch is checked out" + place + ", so that a commit would be lost: ",
-                    go = usual.empty() ? "`git switch` to the hub's branch" : "`git switch " + usual + "`";
+  const fs::path hub = hub_around(folder);
+  const std::string git = checkout::git_command(hub), home = home_branch(hub),
+                    why = "no branch is checked out" + place + ", so that a commit would be lost: ",
+                    go = "`" + git + "switch " + shell_word(home) + "`";
+  const std::vector<std::string> changed = changed_parts(hub);
+  if (changed.empty() && !checkout::has_loose_commits(hub, HUB_PARTS)) return why + go + " first";
   // Git stays where it would write over a change.
-  const bool has_changes =
-      !identity::git_output({"--no-optional-locks", "status", "--porcelain", "--untracked-files=no"}, folder,
-                            TIMEOUT)
-           .value_or("")
-           .empty();
-  if (!has_changes && !checkout::has_loose_commits(folder)) return why + go + " first";
-  return why + (has_changes ? "commit what has changed, " : "") + go +
-         ", then `git merge -`, which takes along what was committed meanwhile";
+  const std::string commit =
+      changed.empty() ? ""
+                      : "`" + git + "commit -m \"Work in the hub\" -- " + join(changed, " ") + "`, then ";
+  const std::string kept = checkout::newest_kept_commit(hub);
+  const std::string take =
+      is_part_of(home, kept, hub) ? "merge -" : "cherry-pick " + shell_word(kept + "..@{-1}");
+  return why + commit + go + ", then `" + git + take + "`, which takes along what was written meanwhile";
 }
 
 }  // namespace
@@ -192,8 +275,9 @@ std::string unchosen(std::string_view text) {
 }
 
 std::string unchosen(const fs::path& file, std::string_view text) {
-  std::string why = unchosen(text);
-  return why.empty() || knows_of_merge(file) ? why : "";
+  const std::string why = unchosen(text);
+  if (why.empty() || !knows_of_merge(file)) return "";
+  return mixed_cards(file).empty() ? why : std::string(MIXED) + why.substr(UNCHOSEN.size());
 }
 
 std::vector<UnchosenFile> unchosen_files(const fs::path& hub, const std::vector<fs::path>& but) {
@@ -209,11 +293,15 @@ std::vector<UnchosenFile> unchosen_files(const fs::path& hub, const std::vector<
 void require_chosen(const fs::path& file) {
   const std::string why = unchosen_in(file);
   if (why.empty()) return;
-  const std::string finish = checkout::open_work(file.parent_path()).finish;
-  throw refusal(409,
-                file.filename().string() + " cannot be changed yet, for " + why +
-                    ". Keep what is right there, take git's marks out, then `git add` the file and `git " +
-                    (finish.empty() ? "commit -m Merged" : finish) + "`");
+  const fs::path folder = file.parent_path();
+  const checkout::OpenWork open = checkout::open_work(folder);
+  const std::string git = checkout::git_command(folder), name = shell_word(file.filename().string());
+  // Without an open merge other files may wait for a commit of their own.
+  const std::string finish = open.finish.empty() ? "commit -m Merged -- " + name : open.finish,
+                    apart = part_cards(file, open, checkout::git_command(top_of(folder)));
+  throw refusal(409, file.filename().string() + " cannot be changed yet, for " +
+                         (apart.empty() ? why + ". Keep what is right there, take git's marks out" : apart) +
+                         ", then `" + git + "add " + name + "` and `" + git + finish + "`");
 }
 
 void require_chosen(const fs::path& file, std::string_view new_text) {
@@ -251,20 +339,24 @@ std::string as_words(std::string text) {
 }
 
 std::string obstacle(const fs::path& path) {
-  const fs::path folder = is_dir(path) ? path : path.parent_path();
-  const auto top = identity::git_output({"rev-parse", "--show-toplevel"}, folder, TIMEOUT);
-  if (!top) return "";
-  const std::string place = " in " + std::string(trim(*top));
-  if (const checkout::OpenWork open = checkout::open_work(folder); !open.name.empty()) {
+  const fs::path folder = is_dir(path) ? path : path.parent_path(), top = top_of(folder);
+  if (top.empty()) return "";
+  const std::string place = " in " + top.string(), git = checkout::git_command(top);
+  const checkout::OpenWork open = checkout::open_work(folder);
+  const std::string apart = part_cards(open.name.empty() ? path : top, open, git);
+  if (!open.name.empty()) {
     // The board writes meanwhile.
     const std::string also = open.takes_all ? " and all that has changed meanwhile" : "";
-    return open.name + " is not finished" + place +
-           ": choose in the files that `git status` calls unmerged, `git add` them" + also + ", then `git " +
-           open.finish + "`. Don't abort it: that deletes what was written meanwhile";
+    return open.name + " is not finished" + place + ": " + (apart.empty() ? "" : apart + "; ") +
+           "choose in the " + (apart.empty() ? "" : "other ") + "files that `" + git +
+           "status` calls unmerged, `" + git + "add` them" + (apart.empty() ? "" : " all") + also +
+           ", then `" + git + open.finish + "`. Don't abort it: that deletes what was written meanwhile";
   }
+  if (!apart.empty()) return apart + ", then `" + git + "add` that file";
   if (const std::vector<std::string> files = checkout::unmerged_files(path); !files.empty()) {
     return "git has merged two versions of " + files.front() +
-           " and nobody has chosen yet: keep what is right in that file, then `git add` it";
+           " and nobody has chosen yet: keep what is right in that file, then `" + git + "add " +
+           shell_word(files.front()) + "`";
   }
   return checkout::is_detached(folder) ? no_branch(folder, place) : "";
 }

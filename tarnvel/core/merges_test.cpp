@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "tarnvel/base/process.h"
+#include "tarnvel/base/text.h"
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/identity.h"
 #include "tests/support/folder.h"
+#include "tests/support/system.h"
 
 namespace tarnvel::merges {
 namespace {
@@ -110,7 +113,7 @@ TEST_F(Obstacles, are_told_with_the_way_to_finish) {
   EXPECT_EQ(obstacle(testing::Folder().path()), "") << "no repository";
 
   fail({"merge", "--no-edit", "other"});
-  EXPECT_THAT(told(), AllOf(HasSubstr("a merge is not finished"), HasSubstr("`git commit --no-edit`")));
+  EXPECT_THAT(told(), AllOf(HasSubstr("a merge is not finished"), HasSubstr(" commit --no-edit`")));
   EXPECT_THROW(require_chosen(folder / "hub/card.md"), StatusError);
   EXPECT_NO_THROW(require_chosen(folder / "hub/other.md"));
   EXPECT_THROW(require_chosen(folder / "hub/card.md", CONFLICT), StatusError);
@@ -118,34 +121,120 @@ TEST_F(Obstacles, are_told_with_the_way_to_finish) {
   git(folder.path(), {"merge", "--abort"});
 
   fail({"rebase", "other"});
-  EXPECT_THAT(told(),
-              AllOf(HasSubstr("a rebase is not finished"),
-                    HasSubstr("`git add` them and all that has changed meanwhile, then `git rebase")));
+  EXPECT_THAT(told(), AllOf(HasSubstr("a rebase is not finished"),
+                            HasSubstr(" add` them and all that has changed meanwhile, then `git -C "),
+                            HasSubstr(" rebase --continue`")));
   git(folder.path(), {"rebase", "--abort"});
 }
 
-TEST_F(Obstacles, what_was_committed_on_no_branch_comes_along) {
-  git(folder.path(), {"update-ref", "refs/remotes/origin/main", "main"});
-  git(folder.path(), {"switch", "-q", "--detach"});
-  EXPECT_THAT(told(), EndsWith("so that a commit would be lost: `git switch main` first"));
-  folder.write("hub/words.md", "hers\n");
-  git(folder.path(), {"add", "."});
-  git(folder.path(), {"commit", "-qm", "Her words"});
-  EXPECT_THAT(told(), HasSubstr("lost: `git switch main`, then `git merge -`, which takes along"));
-  folder.write("hub/words.md", "hers, and more\n");
-  EXPECT_THAT(told(), HasSubstr("lost: commit what has changed, `git switch main`, then `git merge -`"));
-  git(folder.path(), {"commit", "-qam", "More"});
-  git(folder.path(), {"switch", "-q", "main"});
-  git(folder.path(), {"merge", "-q", "-"});
-  EXPECT_EQ(told(), "");
-  EXPECT_EQ(folder.read("hub/words.md"), "hers, and more\n");
+/// The told commands are run as people run them: each in a new shell, from the top of the repository.
+class NoBranch : public ::testing::Test {
+ protected:
+  NoBranch() {
+    folder.write("hub/tarnvel.yml", "project: {id: shop}\n");
+    folder.write("hub/cards/ä.md", "one\n");
+    folder.write("code.c", "1\n");
+    testing::make_repository(root);
+    for (const char* setting : {"user.name", "user.email"}) git(root, {"config", setting, "ana"});
+    git(root, {"switch", "-qc", "cache"});
+    folder.write("code.c", "a colleague's\n");
+    git(root, {"commit", "-qam", "Not reviewed"});
+    git(root, {"update-ref", "refs/remotes/origin/cache", "cache"});
+    git(root, {"switch", "-q", "main"});
+    git(root, {"branch", "-qD", "cache"});
+    git(root, {"commit", "-q", "--allow-empty", "-m", "Later"});
+    git(root, {"update-ref", "refs/remotes/origin/main", "main"});
+    git(root, {"symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/main"});
+  }
+  std::string follow_told() const {
+    const std::string told = obstacle(folder / "hub");
+    EXPECT_THAT(told, HasSubstr("so that a commit would be lost: "));
+    const std::vector<std::string_view> parts = split(told, "`");
+    for (std::size_t i = 1; i < parts.size(); i += 2) {
+      const std::string command = replace_all(parts[i], root.generic_string(), testing::script_path(root));
+      const RunResult result = run({"sh", "-c", command}, {.cwd = root});
+      EXPECT_TRUE(result.ok()) << command << "\n" << result.text();
+    }
+    EXPECT_EQ(obstacle(folder / "hub"), "");
+    EXPECT_EQ(git(root, {"branch", "--show-current"}), "main");
+    return told;
+  }
+
+  testing::Folder folder;
+  const fs::path root = folder.path();
+};
+
+TEST_F(NoBranch, what_somebody_only_looked_at_stays_where_it_is) {
+  for (const char* place : {"main~1", "origin/cache"}) {
+    git(root, {"switch", "-q", "--detach", place});
+    folder.write("new.c", "half a thought\n");
+    git(root, {"add", "new.c"});
+    EXPECT_THAT(follow_told(), EndsWith(" switch main` first"));
+    EXPECT_EQ(git(root, {"rev-parse", "HEAD"}), git(root, {"rev-parse", "origin/main"}));
+    EXPECT_EQ(folder.read("new.c"), "half a thought\n");
+  }
+}
+
+TEST_F(NoBranch, what_was_written_in_the_hub_comes_along) {
+  for (const std::string place : {"main~1", "origin/cache"}) {
+    git(root, {"switch", "-q", "--detach", place});
+    folder.write("hub/cards/b.md", place + ", committed\n");
+    git(root, {"add", "hub"});
+    git(root, {"commit", "-qm", "Her words"});
+    folder.write("hub/cards/ä.md", place + ", not committed\n");
+    folder.write("new.c", "half a thought\n");
+    follow_told();
+    EXPECT_EQ(folder.read("hub/cards/b.md"), place + ", committed\n");
+    EXPECT_EQ(folder.read("hub/cards/ä.md"), place + ", not committed\n");
+    EXPECT_EQ(git(root, {"log", "--oneline", "main", "--", "new.c"}), "");
+    EXPECT_EQ(folder.read("code.c"), "1\n") << "nobody has reviewed the colleague's branch";
+    git(root, {"reset", "-q", "--hard", "origin/main"});
+  }
+}
+
+TEST(TwoNewCards, with_one_key_are_both_kept) {
+  const testing::Folder folder;
+  const fs::path root = folder.path();
+  const testing::Env name("GIT_COMMITTER_NAME", "ana"), email("GIT_COMMITTER_EMAIL", "ana@x");
+  folder.write("hub/cards/a/k-1.md", "one\n");
+  testing::make_repository(root);
+  const auto add = [&](const std::string& text) {
+    folder.write("hub/cards/a/k-2.md", text);
+    folder.write("hub/docs/plan.md", text);
+    git(root, {"add", "."});
+    git(root, {"commit", "-qm", text});
+  };
+  git(root, {"switch", "-qc", "theirs"});
+  add("theirs\n");
+  git(root, {"switch", "-q", "main"});
+  add("ours\n");
+  for (const std::string command : {"merge", "rebase"}) {
+    EXPECT_NE(identity::_git({command, "theirs"}, root, 60)->returncode, 0);
+    const std::string told = obstacle(root / "hub");
+    EXPECT_THAT(told,
+                AllOf(HasSubstr("made a card with the key of hub/cards/a/k-2.md, and git has mixed them"),
+                      HasSubstr("under the next key"), HasSubstr("choose in the other files")));
+    EXPECT_THAT([&] { require_chosen(root / "hub/cards/a/k-2.md"); },
+                ThrowsMessage<StatusError>(HasSubstr("under the next key")));
+    EXPECT_THAT([&] { require_chosen(root / "hub/docs/plan.md"); },
+                ThrowsMessage<StatusError>(HasSubstr("Keep what is right there")));
+    const std::vector<std::string_view> parts = split(told, "`");
+    const auto run_part = [&](std::size_t i) {
+      return run({"sh", "-c", replace_all(parts[i], root.generic_string(), testing::script_path(root))}).out;
+    };
+    EXPECT_EQ(run_part(1), "ours\n") << told;
+    run_part(3);
+    EXPECT_EQ(folder.read("hub/cards/a/k-2.md"), "theirs\n");
+    git(root, {command, "--abort"});
+  }
 }
 
 TEST_F(Obstacles, marks_that_a_merge_was_committed_with_still_count) {
   const fs::path card = folder / "hub/card.md";
   fail({"merge", "--no-edit", "other"});
   git(folder.path(), {"commit", "-qam", "Merged"});
-  EXPECT_THAT([&] { require_chosen(card); }, ThrowsMessage<StatusError>(HasSubstr("`git commit -m")));
+  EXPECT_THAT([&] { require_chosen(card); },
+              ThrowsMessage<StatusError>(HasSubstr(" commit -m Merged -- card.md`")));
   folder.write("hub/card.md", "chosen\n");
   EXPECT_NO_THROW(require_chosen(card));
 }

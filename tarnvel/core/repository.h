@@ -33,6 +33,9 @@ void require_inside(const fs::path& hub, const fs::path& path);
 /// anything else could lead to what nobody meant to share.
 bool is_page(const fs::path& path);
 
+/// What people and agents write in a hub; the rest is made from it.
+inline constexpr std::string_view HUB_PATHS[] = {"tarnvel.yml", "cards", "docs", "releases", "guide"};
+
 /// Whether a file is never shared, whatever git is told to ignore: the hub's secrets, the index with the text
 /// of its knowledge, and the copies of the repository that `claude --worktree` makes. The name is one of
 /// git's.

@@ -20,6 +20,8 @@ using checkout::has_upstream;
 namespace {
 
 constexpr double TIMEOUT = 30;  // seconds
+constexpr std::string_view NUL("\0", 1);
+constexpr char NOTHING_YET[] = "Nothing can be shared yet: ";
 
 /// What git prints. It writes nothing meanwhile, not even its index, which an agent may need just now.
 std::optional<std::string> ask(const fs::path& hub, std::vector<std::string> args) {
@@ -31,13 +33,125 @@ std::string one_answer(const fs::path& hub, const std::vector<std::string>& args
   return std::string(trim(ask(hub, args).value_or("")));
 }
 
-/// `own_paths`, also while the configuration cannot be read.
+/// `RuntimeError` with git's own words when it does not work in the hub's repository.
+void require_git(const fs::path& hub) {
+  if (const std::string refusal = checkout::refusal(hub); !refusal.empty()) throw RuntimeError(refusal);
+}
+
+/// The same for an answer that must not be missing: work would be hidden or published if that counted as
+/// "nothing". `RuntimeError` when git fails; "" outside a repository.
+std::string needed(const fs::path& hub, const std::vector<std::string>& args) {
+  if (std::optional<std::string> answer = ask(hub, args)) return *std::move(answer);
+  require_git(hub);
+  if (ask(hub, {"rev-parse", "--git-dir"})) throw RuntimeError("git did not answer `git " + args[0] + "`");
+  return "";
+}
+
+std::string needed_line(const fs::path& hub, const std::vector<std::string>& args) {
+  return std::string(trim(needed(hub, args)));
+}
+
+bool has_commits(const fs::path& hub) {
+  if (ask(hub, {"rev-parse", "--verify", "--quiet", "HEAD"})) return true;
+  require_git(hub);
+  return false;
+}
+
+/// Whether these names, below the hub's folder and with a NUL behind each, tell of code. People keep
+/// documents and pictures beside what every hub has.
+bool tell_of_code(std::string_view names) {
+  constexpr std::string_view OTHERS[] = {"",      ".md",  ".txt",  ".rst",  ".adoc", ".html",  ".pdf",
+                                         ".csv",  ".yml", ".yaml", ".json", ".png",  ".jpg",   ".jpeg",
+                                         ".gif",  ".svg", ".webp", ".mp4",  ".zip",  ".docx",  ".xlsx",
+                                         ".pptx", ".odt", ".ods",  ".odp",  ".eml",  ".drawio"};
+  return std::ranges::any_of(split(names, NUL), [&](std::string_view name) {
+    return !name.starts_with('.') && !name.starts_with("site/") && name != "tools/tarnvel_hook.py" &&
+           !contains(repository::HUB_PATHS, name.substr(0, name.find('/'))) &&
+           !contains(OTHERS, lower(suffix(name.substr(name.rfind('/') + 1))));
+  });
+}
+
+/// Whether code lay in the folder when the hub came. What is added to a hub's own folder later is the hub's.
+bool came_to_code(const fs::path& hub) {
+  if (!tell_of_code(needed(hub, {"ls-files", "-z"})) &&
+      !tell_of_code(needed(hub, {"ls-files", "--others", "--exclude-standard", "-z"}))) {
+    return false;
+  }
+  if (!has_commits(hub)) return true;
+  const std::string first = needed_line(hub, {"log", "--diff-filter=A", "--max-count=1", "--format=%H", "--",
+                                              std::string(config::CONFIG_FILENAME)});
+  return first.empty() || tell_of_code(needed(hub, {"ls-tree", "-r", "-z", "--name-only", first}));
+}
+
+/// Whether the hub shares its folder with code; also when git cannot tell.
+bool shares_folder(const config::Config& cfg) {
+  const fs::path top = repository::top_folder(cfg.root);
+  const bool lists_code = std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
+    return is_dir(repo.path) && is_inside(repo.path, cfg.root) && repository::top_folder(repo.path) == top;
+  });
+  try {
+    return lists_code || came_to_code(cfg.root);
+  } catch (const RuntimeError&) {
+    return true;
+  }
+}
+
+std::vector<std::string> hub_paths(const fs::path& hub) {
+  std::vector<std::string> paths(std::begin(repository::HUB_PATHS), std::end(repository::HUB_PATHS));
+  // Git refuses a folder in which it knows no file, as one that is empty or ignored.
+  std::vector<std::string> args = {"ls-files", "--cached", "--others", "--exclude-standard", "-z", "--"};
+  args.insert(args.end(), paths.begin(), paths.end());
+  const std::optional<std::string> listing = ask(hub, args);
+  if (!listing) return paths;
+  const std::vector<std::string_view> files = split(*listing, NUL);
+  std::erase_if(paths, [&](const std::string& path) {
+    return path != config::CONFIG_FILENAME && std::ranges::none_of(files, [&](std::string_view file) {
+             return (file == path || file.starts_with(path + "/")) && !repository::is_private(file);
+           });
+  });
+  return paths;
+}
+
+/// `own_paths`; while the configuration cannot be read, no more than what is the hub's in any case.
 std::vector<std::string> own_paths_in(const fs::path& hub) {
   try {
     return own_paths(config::load_config(hub));
   } catch (const Error&) {
-    return {"."};
+    return hub_paths(hub);
   }
+}
+
+/// How the branch's commits reach the others.
+struct Way {
+  std::vector<std::string> unpushed;  // the commits that a push would take along, as `git log` names them
+  std::string pull, push;             // the words behind "git"; no `pull` where nobody has pushed yet
+};
+
+Way way_to_others(const fs::path& hub, const std::string& remotes) {
+  const std::string branch = needed_line(hub, {"branch", "--show-current"}), ref = "refs/heads/" + branch;
+  const auto told = [&](const std::string& field) {
+    return needed_line(hub, {"for-each-ref", "--format=%(" + field + ")", ref});
+  };
+  std::string remote = told("push:remotename"), there = told("push");
+  // `git push` refuses a branch that began as another one of the remote.
+  const bool is_known = has_upstream(hub) &&
+                        (!there.empty() || one_answer(hub, {"config", "branch." + branch + ".merge"}) == ref);
+  if (!is_known) {
+    const std::vector<std::string_view> names = lines_any(remotes);
+    remote = contains(names, "origin") ? "origin" : names.front();
+    there.clear();
+  }
+  if (there.empty()) there = "refs/remotes/" + remote + "/" + branch;
+  // Somebody may have pushed it without "-u", and others have gone on there.
+  const bool is_there = !branch.empty() && !needed_line(hub, {"for-each-ref", there}).empty();
+  Way way;
+  way.unpushed =
+      is_there ? std::vector{there + "..HEAD"} : std::vector<std::string>{"HEAD", "--not", "--remotes"};
+  // "--ff" for those whose settings refuse any merge that is more.
+  if (is_known || is_there) way.pull = "pull --no-rebase --ff --no-edit";
+  if (!is_known && is_there) way.pull += " " + remote + " " + shell_word(branch);
+  way.push = is_known ? "push" : "push -u " + remote + " HEAD";
+  return way;
 }
 
 struct Commit {
@@ -45,12 +159,13 @@ struct Commit {
   bool inside = false, outside = false;
 };
 
-/// The branch's commits that no remote has, newest first, and whether they touch the hub's own files and
+/// The commits that a push would take along, newest first, and whether they touch the hub's own files and
 /// others.
-std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>& own) {
+std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>& own, const Way& way) {
   constexpr char START = '\x1E';
+  if (!has_commits(hub)) return {};
   // From the repository's folder, with a "/" at its end.
-  const std::string prefix = one_answer(hub, {"rev-parse", "--show-prefix"});
+  const std::string prefix = needed_line(hub, {"rev-parse", "--show-prefix"});
   const auto is_own = [&](std::string_view file) {
     if (!file.starts_with(prefix)) return false;
     file.remove_prefix(prefix.size());
@@ -59,11 +174,8 @@ std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>
     });
   };
   std::vector<std::string> args = {"log", "-c", "--no-renames", "--name-only", "--format=%x1E%h %s"};
-  const std::vector<std::string> range = has_upstream(hub)
-                                             ? std::vector<std::string>{"@{upstream}..HEAD"}
-                                             : std::vector<std::string>{"HEAD", "--not", "--remotes"};
-  args.insert(args.end(), range.begin(), range.end());
-  const std::string log = decode_lossy(ask(hub, args).value_or(""));
+  args.insert(args.end(), way.unpushed.begin(), way.unpushed.end());
+  const std::string log = decode_lossy(needed(hub, args));
   std::vector<Commit> commits;
   for (const std::string_view line : lines_lf(log)) {
     if (line.starts_with(START)) {
@@ -75,15 +187,17 @@ std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>
   return commits;
 }
 
-std::string outside_names(const std::vector<Commit>& commits) {
+std::string push_obstacle(const fs::path& hub, const std::vector<Commit>& commits, const Way& way) {
   constexpr std::size_t MOST = 3;
   std::vector<std::string> names;
   for (const Commit& commit : commits) {
     if (commit.outside) names.push_back(commit.name);
   }
-  if (names.size() <= MOST) return join(names, " · ");
-  return join({names.begin(), names.begin() + MOST}, " · ") + " and " + std::to_string(names.size() - MOST) +
-         " more";
+  if (names.empty()) return "";
+  const std::string more = names.size() > MOST ? " and " + std::to_string(names.size() - MOST) + " more" : "";
+  names.resize(std::min(names.size(), MOST));
+  return "unpushed commits with files outside the hub would go along: " + join(names, " · ") + more +
+         " — run `" + checkout::git_command(hub) + way.push + "` when they may be shared";
 }
 
 /// While a merge is open, the others' files wait in the index as it has taken them: those are no changes of
@@ -94,11 +208,11 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
       "status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--ignore-submodules=dirty",
       "--"};
   args.insert(args.end(), own.begin(), own.end());
-  const std::string files = ask(hub, args).value_or("");
-  const std::string site = one_answer(hub, {"rev-parse", "--show-prefix"}) + "site/";
+  const std::string files = needed(hub, args);
+  const std::string site = needed_line(hub, {"rev-parse", "--show-prefix"}) + "site/";
   int count = 0;
   // "XY name": the state in the index, and that of the file beside it.
-  for (const std::string_view file : split(files, std::string_view("\0", 1))) {
+  for (const std::string_view file : split(files, NUL)) {
     if (file.size() > 3 && !(is_merging && file[1] == ' ') && !repository::is_private(file.substr(3)) &&
         !file.substr(3).starts_with(site))
       ++count;
@@ -106,37 +220,16 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
   return count;
 }
 
-/// Whether `git push` needs no more words. It refuses a branch that began as another one of the remote.
-bool knows_where_to_push(const fs::path& hub, const std::string& branch) {
-  return has_upstream(hub) &&
-         (one_answer(hub, {"config", "branch." + branch + ".merge"}) == "refs/heads/" + branch ||
-          !one_answer(hub, {"rev-parse", "--abbrev-ref", "@{push}"}).empty());
-}
-
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
-                                      const std::vector<std::string>& own, const std::string& remotes) {
-  // With "/", for bash drops every "\".
-  std::vector<std::string> commands = {"cd " + shell_word(fs::path(path_text(hub)).generic_string())};
+                                      const std::vector<std::string>& own, const Way& way) {
+  std::vector<std::string> commands;
   if (what.changes > 0) {
     std::string files = join(own, " ");
     for (const std::string_view but : repository::BUT_PRIVATE) files += " " + shell_word(std::string(but));
-    commands.insert(commands.end(),
-                    {"git add --all " + files, "git commit -m \"Work on the board\" -- " + files});
+    commands = {checkout::git_command(hub) + "add --all " + files,
+                checkout::git_command(hub) + "commit -m \"Work on the board\" -- " + files};
   }
-  // "--ff" for those whose settings refuse any merge that is more.
-  const std::string pull = "git pull --no-rebase --ff --no-edit", branch = checkout::branch(hub);
-  if (knows_where_to_push(hub, branch)) {
-    commands.insert(commands.end(), {pull, "git push"});
-    return commands;
-  }
-  const std::vector<std::string_view> names = lines_any(remotes);
-  const std::string remote(contains(names, "origin") ? "origin" : names.front());
-  // Somebody may have pushed it without "-u", and others have gone on there.
-  const std::string there = "refs/remotes/" + remote + "/" + branch;
-  if (!one_answer(hub, {"rev-parse", "--verify", "--quiet", there}).empty()) {
-    commands.push_back(pull + " " + remote + " " + shell_word(branch));
-  }
-  commands.push_back("git push -u " + remote + " HEAD");
+  if (!way.pull.empty()) commands.push_back(checkout::git_command(hub) + way.pull);
   return commands;
 }
 
@@ -168,6 +261,30 @@ bool is_shared_branch(const fs::path& hub, const std::string& usual) {
          });
 }
 
+std::optional<Unshared> find_unshared(const fs::path& hub) {
+  const std::string remotes = needed_line(hub, {"remote"});
+  if (remotes.empty()) return {};
+  const std::vector<std::string> own = own_paths_in(hub);
+  const Way way = way_to_others(hub, remotes);
+  const std::vector<Commit> commits = unpushed(hub, own, way);
+  Unshared found;
+  found.changes = count_uncommitted(hub, own, checkout::is_merging(hub));
+  found.commits = static_cast<int>(std::ranges::count(commits, true, &Commit::inside));
+  if (found.changes + found.commits == 0) return {};
+  if (const std::string open = obstacle(hub); !open.empty()) {
+    found.notes.push_back(NOTHING_YET + open);
+    return found;
+  }
+  found.commands = commands_for(hub, found, own, way);
+  if (const std::string others = push_obstacle(hub, commits, way); others.empty()) {
+    found.commands.push_back(checkout::git_command(hub) + way.push);
+  } else {
+    found.notes.push_back("The push is left out, for " + others);
+  }
+  if (const std::string branch = branch_note(hub); !branch.empty()) found.notes.push_back(branch);
+  return found;
+}
+
 }  // namespace
 
 Value Unshared::to_json() const {
@@ -178,24 +295,11 @@ Value Unshared::to_json() const {
 }
 
 std::optional<Unshared> unshared(const fs::path& hub) {
-  const std::string remotes = one_answer(hub, {"remote"});
-  if (remotes.empty()) return {};
-  const std::vector<std::string> own = own_paths_in(hub);
-  const std::vector<Commit> commits = unpushed(hub, own);
-  Unshared found;
-  found.changes = count_uncommitted(hub, own, checkout::is_merging(hub));
-  found.commits = static_cast<int>(std::ranges::count(commits, true, &Commit::inside));
-  if (found.changes + found.commits == 0) return {};
-  if (const std::string open = obstacle(hub); !open.empty()) {
-    found.notes.push_back("Nothing can be shared yet: " + open);
-    return found;
+  try {
+    return find_unshared(hub);
+  } catch (const RuntimeError& error) {
+    return Unshared{.commands = {}, .notes = {NOTHING_YET + error.message()}};
   }
-  found.commands = commands_for(hub, found, own, remotes);
-  if (const std::string others = outside_names(commits); !others.empty()) {
-    found.notes.push_back("This pushes commits with files outside the hub, too: " + others);
-  }
-  if (const std::string branch = branch_note(hub); !branch.empty()) found.notes.push_back(branch);
-  return found;
 }
 
 std::string told(const Unshared& what) {
@@ -231,19 +335,25 @@ std::vector<std::string> never_shared(const fs::path& hub) {
   return notes;
 }
 
-std::string unpushed_outside(const fs::path& hub) {
-  if (one_answer(hub, {"remote"}).empty()) return "";
-  return outside_names(unpushed(hub, own_paths_in(hub)));
+std::string push_obstacle(const fs::path& hub) {
+  try {
+    const std::string remotes = needed_line(hub, {"remote"});
+    if (remotes.empty()) return "";
+    const Way way = way_to_others(hub, remotes);
+    return push_obstacle(hub, unpushed(hub, own_paths_in(hub), way), way);
+  } catch (const RuntimeError& error) {
+    return "git cannot tell what would go along: " + error.message();
+  }
 }
 
 std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path> files) {
-  const std::string gone = ask(hub, {"ls-files", "--deleted", "-z"}).value_or("");
+  const std::string gone = needed(hub, {"ls-files", "--deleted", "-z"});
   std::vector<fs::path> old_places;
-  for (const std::string_view name : split(gone, std::string_view("\0", 1))) {
+  for (const std::string_view name : split(gone, NUL)) {
     const fs::path place(name);
     const auto was_there = [&](const fs::path& file) {
       return file.filename() == place.filename() &&
-             one_answer(hub, {"ls-files", "--", path_text(hub / file)}).empty();
+             needed(hub, {"ls-files", "--", path_text(hub / file)}).empty();
     };
     if (is_name_of_one(place.filename().string()) && std::ranges::any_of(files, was_there))
       old_places.push_back(place);
@@ -253,33 +363,16 @@ std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path>
 }
 
 bool is_unpushed(const fs::path& file) {
-  const fs::path folder = file.parent_path();
-  return !one_answer(folder, {"remote"}).empty() &&
-         !one_answer(folder, {"log", "--max-count=1", "--format=%h", "HEAD", "--not", "--remotes", "--",
-                              path_text(file)})
-              .empty();
+  const auto is_empty = [&](const std::vector<std::string>& question) {
+    const std::optional<std::string> answer = ask(file.parent_path(), question);
+    return answer && trim(*answer).empty();
+  };
+  return !is_empty({"remote"}) && !is_empty({"log", "--max-count=1", "--format=%h", "HEAD", "--not",
+                                             "--remotes", "--", path_text(file)});
 }
 
 std::vector<std::string> own_paths(const config::Config& cfg) {
-  const fs::path top = repository::top_folder(cfg.root);
-  const bool holds_code = std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
-    return is_dir(repo.path) && is_inside(repo.path, cfg.root) && repository::top_folder(repo.path) == top;
-  });
-  if (!holds_code) return {"."};
-  std::vector<std::string> paths = {std::string(config::CONFIG_FILENAME), "cards", "docs", "releases",
-                                    "guide"};
-  // Git refuses a folder in which it knows no file, as one that is empty or ignored.
-  std::vector<std::string> args = {"ls-files", "--cached", "--others", "--exclude-standard", "-z", "--"};
-  args.insert(args.end(), paths.begin(), paths.end());
-  const std::optional<std::string> listing = ask(cfg.root, args);
-  if (!listing) return paths;
-  const std::vector<std::string_view> files = split(*listing, std::string_view("\0", 1));
-  std::erase_if(paths, [&](const std::string& path) {
-    return path != config::CONFIG_FILENAME && std::ranges::none_of(files, [&](std::string_view file) {
-             return (file == path || file.starts_with(path + "/")) && !repository::is_private(file);
-           });
-  });
-  return paths;
+  return shares_folder(cfg) ? hub_paths(cfg.root) : std::vector<std::string>{"."};
 }
 
 }  // namespace tarnvel::sharing

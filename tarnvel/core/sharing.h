@@ -8,14 +8,17 @@
 #include "tarnvel/base/value.h"
 #include "tarnvel/core/config.h"
 
-/// What of a hub has not reached its team yet. Asks git, which takes its time; only reads, any thread.
+/// What of a hub has not reached its team yet, and how it does. Asks git, which takes its time; only reads,
+/// any thread.
 namespace tarnvel::sharing {
 
 struct Unshared {
-  int changes = 0;                    // files of the hub that are not committed
-  int commits = 0;                    // commits with files of the hub that no remote has
-  std::vector<std::string> commands;  // for a terminal; none while something has to be finished first
-  std::vector<std::string> notes;     // what that is, or what to know before the commands are run
+  int changes = 0;  // files of the hub that are not committed; these numbers are 0 when git cannot tell them
+  int commits = 0;  // unpushed commits with files of the hub
+  /// Each for a terminal in any folder; none while something has to be finished first. They share the hub and
+  /// nothing else: the push is left out where other files would go along.
+  std::vector<std::string> commands;
+  std::vector<std::string> notes;  // what is in the way, why there is no push, whom a branch does not reach
 
   Value to_json() const;
 };
@@ -32,19 +35,20 @@ std::string branch_note(const fs::path& hub);
 /// for each folder of the hub's own files.
 std::vector<std::string> never_shared(const fs::path& hub);
 
-/// The branch's commits that no remote has and that touch a file outside the hub, newest first, as
-/// "1c2d3e4 Try a cache · 5f6a7b8 Measure it", the first of many; "" without any, or without a remote.
-std::string unpushed_outside(const fs::path& hub);
+/// Why a push would share more than the hub, and what to run if it may: "unpushed commits with files outside
+/// the hub would go along: 1c2d3e4 Try a cache — run `git -C /work/shop/hub push` when they may be shared".
+/// "" when it would not, and without a remote.
+std::string push_obstacle(const fs::path& hub);
 
 /// These files of the hub, absolute or relative to it, with the old places of cards that were moved since the
-/// last commit: committed without them, a card would be there twice.
+/// last commit: committed without them, a card would be there twice. `RuntimeError` when git cannot tell.
 std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path> files);
 
-/// Whether a commit of the file has reached no remote; false without one.
+/// Whether a commit of the file may have reached no remote; false without one.
 bool is_unpushed(const fs::path& file);
 
-/// What in the hub's folder is the hub's, relative to it: "." unless the code of the same repository lies
-/// there.
+/// What in the hub's folder is the hub's, relative to it: "." for a folder of its own. Where code of the same
+/// repository lies there, listed or there before the hub, it is only what people and agents write in a hub.
 std::vector<std::string> own_paths(const config::Config& cfg);
 
 }  // namespace tarnvel::sharing

@@ -11,6 +11,7 @@ namespace tarnvel::sharing {
 namespace {
 
 using ::testing::AllOf;
+using ::testing::AnyOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
@@ -24,15 +25,30 @@ using ::testing::StartsWith;
 class Sharing : public ::testing::Test {
  protected:
   Sharing() {
+    folder.write("repo/the hub/tarnvel.yml", "project: {id: shop}\n");
     folder.write("repo/the hub/a.md", "a\n");
     folder.write("repo/code.c", "a\n");
     testing::make_repository(root);
+    for (const char* setting : {"user.name", "user.email"}) git(root, {"config", setting, "ana"});
     git(folder.path(), {"init", "-q", "--bare", "origin.git"});
   }
   void commit(const std::string& file) const {
     folder.write("repo/" + file, "new\n");
     git(root, {"add", file});
     git(root, {"commit", "-qm", "Change " + file});
+  }
+
+  /// As people and agents run them: each in a new shell that begins at the top of the repository.
+  void run_told(const std::vector<std::string>& commands) const {
+    for (const std::string& command : commands) {
+      const std::string words = replace_all(command, hub.generic_string(), testing::script_path(hub));
+      const RunResult result = run({"sh", "-c", words}, {.cwd = root});
+      EXPECT_TRUE(result.ok()) << command << "\n" << result.text();
+    }
+  }
+  /// The files of all commits that the others have.
+  std::string shared(const std::string& branch = "main") const {
+    return git(folder / "origin.git", {"log", "--format=", "--name-only", "--no-renames", branch});
   }
 
   testing::Folder folder;
@@ -42,17 +58,10 @@ class Sharing : public ::testing::Test {
 TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   folder.write("repo/the hub/b.md", "new\n");
   EXPECT_FALSE(unshared(hub)) << "there is nobody to share with";
-  EXPECT_EQ(unpushed_outside(hub), "");
+  EXPECT_EQ(push_obstacle(hub), "");
 
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(told(*unshared(hub)), "2 changes are only on this computer");
-  const std::string quote = HOST_STYLE == Style::WINDOWS ? "\"" : "'";
-  EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre("cd " + quote + hub.generic_string() + quote,
-                          AllOf(StartsWith("git add --all . "), HasSubstr(quote + ":^*secrets.env" + quote)),
-                          AllOf(StartsWith("git commit -m \"Work on the board\" -- . "),
-                                HasSubstr(quote + ":^*secrets.env" + quote)),
-                          "git push -u origin HEAD"));
   git(root, {"add", "."});
   git(root, {"commit", "-qm", "all"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});
@@ -65,38 +74,62 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
   EXPECT_FALSE(unshared(hub)) << "secrets are never shared";
   folder.write("repo/the hub/site/index.html", "");
   EXPECT_FALSE(unshared(hub)) << "nor is the site, which shows everything";
-  EXPECT_THAT(unpushed_outside(hub), EndsWith(" Change code.c"));
   commit("the hub/ü.md");
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
-  EXPECT_THAT(unshared(hub)->commands,
-              ElementsAre(HasSubstr("cd"), "git pull --no-rebase --ff --no-edit", "git push"));
-  EXPECT_THAT(unshared(hub)->notes,
-              ElementsAre(AllOf(HasSubstr("files outside the hub"), EndsWith(" Change code.c"))));
+}
+
+TEST_F(Sharing, tells_commands_that_share_the_hub_and_nothing_else) {
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "-u", "origin", "main"});
+  folder.write("repo/code.c", "half a thought\n");
+  folder.write("repo/staged.c", "another one\n");
+  git(root, {"add", "staged.c"});
+  folder.write("repo/password.txt", "secret\n");
+  folder.write("repo/the hub/tarnvel.secrets.env", "KEY=1\n");
+  folder.write("repo/the hub/b.md", "hers\n");
+  run_told(unshared(hub)->commands);
+  EXPECT_FALSE(unshared(hub));
+  EXPECT_THAT(shared(), StartsWith("the hub/b.md\n"));
+  EXPECT_THAT(shared(), Not(AnyOf(HasSubstr("staged.c"), HasSubstr("password"), HasSubstr("secrets"))));
+  EXPECT_EQ(git(root, {"diff", "--cached", "--name-only"}), "staged.c");
+  git(root, {"reset", "-q", "--hard"});
+
+  // A branch of a colleague, merged only to try it.
+  git(root, {"switch", "-q", "-c", "cache"});
+  commit("cache.c");
+  git(root, {"push", "-q", "origin", "cache"});
+  git(root, {"switch", "-q", "main"});
+  git(root, {"merge", "-q", "--no-ff", "--no-edit", "cache"});
+  for (const bool has_upstream : {true, false}) {
+    if (!has_upstream) git(root, {"branch", "--unset-upstream"});
+    folder.write("repo/the hub/c.md", has_upstream ? "1" : "2");
+    const Unshared found = *unshared(hub);
+    run_told(found.commands);
+    EXPECT_THAT(shared(), StartsWith("the hub/b.md\n"));
+    EXPECT_THAT(found.notes,
+                ElementsAre(AllOf(HasSubstr("files outside the hub"), HasSubstr("Change cache.c"))));
+    EXPECT_THAT(push_obstacle(hub), HasSubstr(has_upstream ? " push` when" : " push -u origin HEAD` when"));
+  }
+  const std::string note = unshared(hub)->notes.at(0);
+  const std::size_t start = note.find('`') + 1;
+  run_told({note.substr(start, note.rfind('`') - start)});
+  EXPECT_THAT(shared(), AllOf(HasSubstr("cache.c"), HasSubstr("the hub/c.md")));
 }
 
 TEST_F(Sharing, tells_commands_that_work_wherever_the_branch_came_from) {
-  const auto share = [&] {
-    std::vector<std::string> commands = unshared(hub)->commands;
-    commands.erase(commands.begin());  // to the hub's folder
-    for (const std::string& command : commands) {
-      std::vector<std::string> words;
-      for (const std::string_view word : split(command, " ")) words.emplace_back(word);
-      EXPECT_TRUE(run(words, {.cwd = hub}).ok()) << command;
-    }
-    EXPECT_FALSE(unshared(hub));
-  };
   git(root, {"remote", "add", "origin", "../origin.git"});
   git(root, {"push", "-q", "origin", "main"});
   git(folder.path(), {"clone", "-q", "-b", "main", "origin.git", "theirs"});
   git(folder / "theirs", {"commit", "-q", "--allow-empty", "-m", "Theirs"});
   git(folder / "theirs", {"push", "-q"});
-  for (const char* setting : {"user.name", "user.email"}) git(root, {"config", setting, "ana"});
   commit("the hub/a.md");
-  share();
+  run_told(unshared(hub)->commands);
+  EXPECT_FALSE(unshared(hub));
 
   git(root, {"switch", "-q", "-c", "cache", "--track", "origin/main"});
   commit("the hub/b.md");
-  share();
+  run_told(unshared(hub)->commands);
+  EXPECT_FALSE(unshared(hub));
   EXPECT_EQ(git(root, {"diff", "--name-only", "origin/main", "origin/cache"}), "the hub/b.md");
 }
 
@@ -111,7 +144,7 @@ TEST_F(Sharing, is_not_confused_by_signatures_that_git_shows) {
   folder.write("repo/the hub/a.md", "new\n");
   git(root, {"commit", "-qam", "Signed", "-S"});
   EXPECT_EQ(told(*unshared(hub)), "1 change is only on this computer");
-  EXPECT_EQ(unpushed_outside(hub), "");
+  EXPECT_EQ(push_obstacle(hub), "");
 }
 
 TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
@@ -124,7 +157,7 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   git(root, {"remote", "add", "origin", "../origin.git"});
   EXPECT_EQ(unshared(root)->changes, 2);
   const std::vector<std::string> commands = unshared(root)->commands;
-  EXPECT_THAT(commands, Contains(StartsWith("git add --all tarnvel.yml cards ")))
+  EXPECT_THAT(commands, Contains(HasSubstr(" add --all tarnvel.yml cards ")))
       << "git refuses a folder in which it knows no file";
   git(root, {"add", "--all", "tarnvel.yml", "cards"});
   git(root, {"commit", "-qm", "Hub", "--", "tarnvel.yml", "cards"});
@@ -133,7 +166,59 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   folder.write("repo/other.c", "new\n");
   EXPECT_FALSE(unshared(root)) << "code is not the hub's";
   commit("code.c");
-  EXPECT_THAT(unpushed_outside(root), EndsWith(" Change code.c"));
+  EXPECT_THAT(push_obstacle(root), HasSubstr(" Change code.c"));
+}
+
+TEST_F(Sharing, knows_the_hub_from_the_code_that_it_came_to) {
+  const auto own = [](const fs::path& folder) { return own_paths(config::load_config(folder)); };
+  const auto add_hub = [&](const std::string& name) {
+    folder.write(name + "/tarnvel.yml", "project: {id: shop}\n");
+    folder.write(name + "/cards/a.md", "a\n");
+    folder.write(name + "/tools/tarnvel_hook.py", "a\n");
+  };
+  add_hub("repo");
+  EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards")) << "nobody has listed the code";
+  git(root, {"add", "tarnvel.yml", "cards"});
+  git(root, {"commit", "-qm", "The hub comes"});
+  commit("other.c");
+  EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards"));
+
+  folder.write("young/app/main.c", "a\n");
+  add_hub("young");
+  EXPECT_THAT(own(folder / "young"), ElementsAre(".")) << "without git nothing is shared";
+  git(folder.path(), {"init", "-q", "young"});
+  EXPECT_THAT(own(folder / "young"), ElementsAre("tarnvel.yml", "cards"));
+  testing::make_repository(folder / "young");
+  EXPECT_THAT(own(folder / "young"), ElementsAre("tarnvel.yml", "cards"));
+
+  add_hub("own");
+  folder.write("own/notes/Desk.PDF", "a\n");
+  EXPECT_THAT(own(folder / "own"), ElementsAre("."));
+  testing::make_repository(folder / "own");
+  folder.write("own/report.py", "a\n");
+  EXPECT_THAT(own(folder / "own"), ElementsAre(".")) << "it came to the hub";
+  EXPECT_THAT(own(hub), ElementsAre(".")) << "the code lies around it";
+}
+
+TEST_F(Sharing, says_when_git_cannot_tell) {
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  const auto expect = [&](const std::string& words) {
+    ASSERT_TRUE(unshared(hub));
+    EXPECT_THAT(unshared(hub)->notes,
+                ElementsAre(AllOf(StartsWith("Nothing can be shared yet: "), HasSubstr(words))));
+  };
+  {
+    const testing::Env no_git("PATH", "/nowhere");
+    expect("is git installed and on PATH?");
+    EXPECT_THAT(push_obstacle(hub), StartsWith("git cannot tell what would go along: "));
+  }
+  {
+    const testing::Env other_owner("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+    expect("dubious ownership");
+    EXPECT_FALSE(unshared(testing::Folder().path())) << "there is no repository";
+  }
+  folder.write("repo/.git/index", "damaged");
+  expect("index file");
 }
 
 TEST_F(Sharing, runs_no_command_of_a_repository_in_the_hub) {
@@ -188,6 +273,7 @@ TEST_F(Sharing, names_folders_that_git_ignores) {
   folder.write("repo/.gitignore", "[Rr]eleases/\n/the hub/cards/*.md\n");
   EXPECT_THAT(never_shared(hub), ElementsAre("nobody else gets what lies in releases/, for git ignores it: "
                                              ".gitignore, line 1, says `[Rr]eleases/`"));
+  git(root, {"rm", "-q", "-r", "--cached", "the hub"});
   folder.write("repo/.gitignore", "the hub/\n");
   EXPECT_THAT(never_shared(hub), IsEmpty()) << "somebody keeps it to themselves";
 }

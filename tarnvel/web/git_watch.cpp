@@ -56,19 +56,20 @@ Hubs& hubs() {
 }
 
 void look(const fs::path& hub) {
-  auto report = std::make_shared<Report>();
+  std::shared_ptr<Report> report;  // none when the look fails: what was known before still counts
   Traces traces;
   try {
     traces = traces_of(hub);
-    *report = {sharing::unshared(hub), merges::unchosen_files(hub), sharing::never_shared(hub)};
+    Report found = {sharing::unshared(hub), merges::unchosen_files(hub), sharing::never_shared(hub)};
     if (std::string branch = sharing::branch_note(hub); !branch.empty())
-      report->warnings.push_back(std::move(branch));
+      found.warnings.push_back(std::move(branch));
+    report = std::make_shared<Report>(std::move(found));
   } catch (const std::exception& error) {
     swallowed("The state of " + path_text(hub) + " in git is not known", error);
   }
   const std::lock_guard lock(hubs().mutex);
   Watched& watched = hubs().watched[hub];
-  watched.report = std::move(report);
+  if (report) watched.report = std::move(report);
   watched.traces = std::move(traces);
   watched.seen = mono_now();
   watched.looking = false;

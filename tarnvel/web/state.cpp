@@ -200,14 +200,18 @@ std::string board_json(const Config& cfg) {
   List tiers, left_out;
   for (const config::Tier& tier : cfg.hierarchy)
     tiers.push_back(Map{{"type", tier.type}, {"label", tier.label}});
-  for (const cards::SkippedCard& file : skipped) left_out.push_back(to_json(file));
   const std::shared_ptr<const git_watch::Report> git = git_watch::latest(cfg.root);
   List warnings(cfg.warnings.begin(), cfg.warnings.end());
   warnings.insert(warnings.end(), git->warnings.begin(), git->warnings.end());
   for (const merges::UnchosenFile& file : git->unchosen) {
-    const bool is_told = std::ranges::find(skipped, file.path, &cards::SkippedCard::path) != skipped.end();
-    if (!is_told) warnings.push_back(file.path + ": " + file.why);
+    const auto told = std::ranges::find(skipped, file.path, &cards::SkippedCard::path);
+    if (told == skipped.end()) {
+      warnings.push_back(file.path + ": " + file.why);
+    } else {
+      told->reason = file.why;  // git knows more of it than the file
+    }
   }
+  for (const cards::SkippedCard& file : skipped) left_out.push_back(to_json(file));
 
   const Map settings{
       {"ok", true},

@@ -138,7 +138,8 @@ TEST_F(Team, words_from_the_board_outlive_a_conflict_and_its_mending) {
   ben.dovrask({"--project", "shop", "card", "start", "K-1"});
   EXPECT_THAT(ana.pull(), HasSubstr("CONFLICT"));
 
-  EXPECT_THAT(note("K-1", "lost"), AllOf(StartsWith("409"), HasSubstr(MERGED), HasSubstr("git commit")));
+  EXPECT_THAT(note("K-1", "lost"),
+              AllOf(StartsWith("409"), HasSubstr(MERGED), HasSubstr(" commit --no-edit`")));
   EXPECT_THAT(note("K-2", "during the merge"), StartsWith("200"));
   EXPECT_THAT(ana.get("card/K-1/panel"), AllOf(HasSubstr("before the pull"), HasSubstr(MERGED)));
   EXPECT_TRUE(eventually(
@@ -171,8 +172,8 @@ TEST_F(Team, nothing_is_claimed_or_published_while_a_merge_is_open) {
   const auto start = [&](const std::string& key) {
     return ana.dovrask({"--project", "shop", "card", "start", key});
   };
-  EXPECT_THAT(start("K-1"), AllOf(HasSubstr(MERGED), HasSubstr("git commit --no-edit")));
-  EXPECT_THAT(start("K-2"), AllOf(HasSubstr("a merge is not finished"), HasSubstr("git commit --no-edit")));
+  EXPECT_THAT(start("K-1"), AllOf(HasSubstr(MERGED), HasSubstr(" commit --no-edit`")));
+  EXPECT_THAT(start("K-2"), AllOf(HasSubstr("a merge is not finished"), HasSubstr(" commit --no-edit`")));
   EXPECT_THAT(
       ana.dovrask({"--project", "shop", "doctor"}),
       AllOf(HasSubstr("cards/a/k-1.md: " + std::string(MERGED)), HasSubstr("a merge is not finished")));
@@ -215,10 +216,12 @@ TEST_F(Team, a_claim_that_nobody_got_can_still_be_shared) {
   ana.pull();
   ana.push();
   ben.write("hub/cards/a/k-2.md", ben.read("hub/cards/a/k-2.md") + "- _2025-01-02 — his note_\n");
-  EXPECT_THAT(start(), AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("! [rejected]"),
-                             HasSubstr("To share it:\n      cd "), HasSubstr("git add --all"),
-                             HasSubstr("git pull --no-rebase --ff --no-edit\n      git push\n")));
-  EXPECT_THAT(start(), AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("To share it:\n      cd ")));
+  EXPECT_THAT(start(),
+              AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("! [rejected]"),
+                    HasSubstr("To share it:\n      git -C "), HasSubstr(" add --all "),
+                    HasSubstr(" pull --no-rebase --ff --no-edit\n      git -C "), HasSubstr(" push\n")));
+  EXPECT_THAT(start(),
+              AllOf(StartsWith("· K-1 → In Progress · ben"), HasSubstr("To share it:\n      git -C ")));
   ben.pull();
   ben.push();
   EXPECT_EQ(start(), "· K-1 → In Progress · ben\n  Pay\n");
@@ -234,7 +237,7 @@ TEST_F(Team, the_told_commands_share_a_hub_with_a_linked_folder) {
   for (const std::string_view line : lines_lf(told)) {
     if (line.starts_with("      ")) commands += std::string(line) + "\n";
   }
-  EXPECT_THAT(commands, HasSubstr("git add --all"));
+  EXPECT_THAT(commands, HasSubstr(" add --all "));
   const RunResult shared = run({"sh", "-c", commands});
   EXPECT_TRUE(shared.ok()) << shared.text();
   EXPECT_THAT(doctor(), Not(HasSubstr("only on this computer")));

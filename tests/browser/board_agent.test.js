@@ -21,8 +21,8 @@ journey('a failed job says why, and is tried again with the same words', {}, asy
 });
 
 journey('what only this computer has is told quietly, and the agent shares it', {}, async (board, page) => {
-  const commands = ['git add --all .', 'git push'];
-  const unshared = {
+  const commands = ['git -C /work/hub add --all .', 'git -C /work/hub push'];
+  let unshared = {
     changes: 4,
     commits: 3,
     commands,
@@ -33,13 +33,21 @@ journey('what only this computer has is told quietly, and the agent shares it', 
     return route.fulfill({ json: { ...(await reply.json()), unshared } });
   });
   await board.press('7 changes are only on this computer');
-  await board.sees('git push', board.dialog);
+  await board.sees('git -C /work/hub push', board.dialog);
   await board.sees('files outside the hub', board.dialog);
   await board.inspect('unshared');
   board.plan({ say: 'All is shared.' });
   await board.press('Let the agent share them');
   await board.sees('All is shared.', page.getByRole('main'));
   assert.match(board.agentLog(), /commit what belongs together/);
+  assert.ok(board.agentLog().includes(commands[1]), 'the agent may start in another folder');
+
+  const refusal = 'Nothing can be shared yet: fatal: detected dubious ownership in repository';
+  unshared = { changes: 0, commits: 0, commands: [], notes: [refusal] };
+  await page.reload();
+  await board.press('Nothing can be shared');
+  await board.sees(refusal, board.dialog);
+  await board.inspect('git does not work');
 });
 
 journey('the chat is steered and stopped', {}, async (board, page) => {

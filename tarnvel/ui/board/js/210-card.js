@@ -77,7 +77,7 @@ const unfinishedMerge = ({ unchosen, path }) =>
   note(
     'danger',
     h('strong', `${capital(unchosen)}.`),
-    h('p', `Until somebody chooses in ${path}, nothing can be changed here.`),
+    h('p', `Until that is mended in ${path}, nothing can be changed here.`),
   );
 
 /** Why the card came back, for whoever takes it next. */
