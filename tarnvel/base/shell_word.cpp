@@ -16,4 +16,8 @@ std::string shell_word(const std::string& text, Style style) {
   return style == Style::WINDOWS ? "\"" + text + "\"" : "'" + replace_all(text, "'", R"('\'')") + "'";
 }
 
+std::string shell_path(const fs::path& path) {
+  return shell_word(fs::path(path_text(path)).generic_string());
+}
+
 }  // namespace tarnvel

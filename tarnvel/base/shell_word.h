@@ -9,5 +9,7 @@ namespace tarnvel {
 /// The text as one word of a command that somebody is told to run in a terminal: on Windows for bash,
 /// PowerShell and cmd, which share nothing but double quotes.
 std::string shell_word(const std::string& text, Style style = HOST_STYLE);
+/// The same for a path, with "/" on every system: bash drops every "\".
+std::string shell_path(const fs::path& path);
 
 }  // namespace tarnvel

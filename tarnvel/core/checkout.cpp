@@ -77,10 +77,7 @@ bool tells_of_new(std::string_view entry) {
 
 }  // namespace
 
-std::string git_command(const fs::path& folder) {
-  // With "/", for bash drops every "\".
-  return "git -C " + shell_word(fs::path(path_text(folder)).generic_string()) + " ";
-}
+std::string git_command(const fs::path& folder) { return "git -C " + shell_path(folder) + " "; }
 
 fs::path git_folder(const fs::path& folder) {
   // In a linked work tree and in a submodule it is only a file.

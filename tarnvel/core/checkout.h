@@ -15,7 +15,7 @@
 /// result is empty. Any thread.
 namespace tarnvel::checkout {
 
-/// The start of a command of git that does the same in any folder: "git -C /work/shop/hub ".
+/// The start of a command of git that does the same in any folder: "git -C /home/ana/hub ".
 std::string git_command(const fs::path& folder);
 
 /// Where git keeps the index of this work tree, and what all work trees of its clone share.

@@ -80,8 +80,8 @@ std::vector<std::string> pending_sources(const fs::path& hub);
 /// What the web app shows of the knowledge base: {`status`, `built`, `full_reindex`, `pending`, `pages`,
 /// `conventions`}.
 Value init_state(const fs::path& hub);
-/// The next build reads everything again, unless `change` gives false. That does not begin where this cannot
-/// be noted. What it gives.
+/// Makes the change, and has the next build read everything again unless that gives false. Nothing is changed
+/// while the knowledge base's state cannot be read. What `change` gives.
 bool mark_full_reindex(
     const fs::path& hub, const std::function<bool()>& change = [] { return true; });
 /// Nothing of what waits now is to be worked in.

@@ -21,7 +21,8 @@ std::vector<fs::path> foreign_files(const config::Config& cfg, const fs::path& c
 /// What people are told of them when they are left out; "" for none.
 std::string told(const config::Config& cfg, const std::vector<fs::path>& foreign);
 
-/// The same of the folder itself; also when the hub lies in it.
+/// Whether the folder with the cards is itself a link to what the team does not share, or to a folder that
+/// the hub lies in.
 bool is_foreign(const config::Config& cfg, const fs::path& cards);
 
 }  // namespace tarnvel::links

@@ -36,7 +36,7 @@ std::string branch_note(const fs::path& hub);
 std::vector<std::string> never_shared(const fs::path& hub);
 
 /// Why a push would share more than the hub, and what to run if it may: "unpushed commits with files outside
-/// the hub would go along: 1c2d3e4 Try a cache — run `git -C /work/shop/hub push` when they may be shared".
+/// the hub would go along: 1c2d3e4 Try a cache — run `git -C /home/ana/hub push` when they may be shared".
 /// "" when it would not, and without a remote.
 std::string push_obstacle(const fs::path& hub);
 

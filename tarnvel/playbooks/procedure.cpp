@@ -46,9 +46,7 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
 }
 
 std::string with_hub_folder(const Config& cfg, std::string_view procedure) {
-  // With "/", for bash drops every "\".
-  const std::string folder = fs::path(path_text(cfg.root)).generic_string();
-  return replace_all(procedure, "-C <hub>", "-C " + shell_word(folder));
+  return replace_all(procedure, "-C <hub>", "-C " + shell_path(cfg.root));
 }
 
 std::string on_this_machine(const Config& cfg, std::string_view name) {

@@ -330,7 +330,7 @@ std::vector<std::string> WorkingCopy::mend() {
     remove_file(folder / "index");
     git({"reset", "--quiet"}, path_);
   }
-  // All that the hub does not have.
+  // Fails when something is missing that the hub does not have either.
   answer({"rev-list", "--objects", "--quiet", "--branches", "--not", "--remotes"});
   if (home_.empty()) throw RuntimeError("git cannot tell the hub's usual branch");
   // Without a job it is the runner's own.

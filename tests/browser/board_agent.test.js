@@ -21,7 +21,7 @@ journey('a failed job says why, and is tried again with the same words', {}, asy
 });
 
 journey('what only this computer has is told quietly, and the agent shares it', {}, async (board, page) => {
-  const commands = ['git -C /work/hub add --all .', 'git -C /work/hub push'];
+  const commands = ['git -C /home/ana/hub add --all .', 'git -C /home/ana/hub push'];
   let unshared = {
     changes: 4,
     commits: 3,
@@ -33,7 +33,7 @@ journey('what only this computer has is told quietly, and the agent shares it', 
     return route.fulfill({ json: { ...(await reply.json()), unshared } });
   });
   await board.press('7 changes are only on this computer');
-  await board.sees('git -C /work/hub push', board.dialog);
+  await board.sees('git -C /home/ana/hub push', board.dialog);
   await board.sees('files outside the hub', board.dialog);
   await board.inspect('unshared');
   board.plan({ say: 'All is shared.' });
