@@ -197,7 +197,7 @@ std::optional<std::set<std::string, std::less<>>> made_here(const fs::path& fold
   // The branches also tell of work trees that are gone.
   const auto log = identity::git_output(
       {"log", "--walk-reflogs", "--exclude=refs/remotes/*", "--all", "--format=%H %gs"}, folder, TIMEOUT);
-  if (!log) return {};
+  if (!log || log->empty()) return {};
   std::set<std::string, std::less<>> commits;
   for (const std::string_view line : lines_lf(*log)) {
     const std::size_t id_end = line.find(' ');

@@ -63,7 +63,7 @@ struct Ignored {
 std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::string>& paths);
 
 /// The ids of the commits that were made in this clone, whoever is named as their author. Others came with a
-/// pull, a fetch or a push. Nothing when git does not answer.
+/// pull, a fetch or a push. Nothing when git does not answer, or has no reflog to tell it from.
 std::optional<std::set<std::string, std::less<>>> made_here(const fs::path& folder);
 
 }  // namespace tarnvel::checkout

@@ -165,6 +165,10 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
        "Green. Huge., told"},
       {"sed -i s/Large/Huge/ $CARD; git commit -qam Huge", "git cherry-pick hers; sed -i s/Huge/Large/ $CARD",
        "Green. Huge., told"},
+      // On her branch she has come back to the words that it began with, and gone on from there.
+      {"git switch -q hers; sed -i s/Green/Blue/ $CARD; git commit -qam Back; sed -i s/Blue/Pink/ $CARD; "
+       "git commit -qam Pink; git switch -q main; sed -i s/Large/Huge/ $CARD; git commit -qam Huge",
+       "git merge -q --no-edit hers; sed -i '/^Huge/a Red.' $CARD", "Pink. Huge., told"},
       // Git leaves the choice between two of her versions.
       {"sed -i s/Blue/Navy/ $CARD; git commit -qam Navy",
        "git cherry-pick hers || sed -i 's/^>>>>>>>.*/>>>>>>> hers/' $CARD",
@@ -187,6 +191,11 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
       {"git fetch -q --depth 1 \"file://$PWD\" main; rm .git/objects/info/alternates",
        "git fetch -q --depth 1; git reset -q --hard origin/main; sed -i '/^Large/a Red.' $CARD",
        "Green. Large., told"},
+      // Git no longer knows what was there before, or who made what.
+      {"sed -i s/Blue/Navy/ $CARD; git commit -qam Navy",
+       "git reset -q --hard HEAD~1; git reflog expire --expire=now --all; git prune", "Blue. Large., told"},
+      {"git config core.logAllRefUpdates false; rm -r .git/logs",
+       "sed -i s/Blue/Red/ $CARD; git commit -qam Work", "Red. Large., told"},
       // The repository is new.
       {"rm -rf .git", "git init -q; git add .; git -c user.name=a -c user.email=a@b commit -qm First",
        "Blue. Large."},

@@ -183,7 +183,8 @@ void add(std::vector<Edit> edits, const fs::path& hub, const Ends& before, const
       for (const Change& earlier : card->*list) {
         if (!contains(change.before, earlier.words())) continue;
         for (std::size_t i = earlier.before.size(); i-- > 0;) {
-          if (!contains(change.before, earlier.before[i]))
+          // Where it began comes first, also when they have come back to those words since.
+          if (i == 0 || !contains(change.before, earlier.before[i]))
             change.before.insert(change.before.begin(), earlier.before[i]);
         }
       }
@@ -241,6 +242,8 @@ Ends find_ends(const fs::path& hub) {
 
 void find_gained(const fs::path& hub, const Ends& before, const Histories& cards) {
   if (before.all.empty() && !has_repository(hub)) return;
+  // Without the commit that the job began with, all before it would look gained.
+  if (contains(before.all, before.head)) ask(hub, {"rev-parse", "--verify", before.head + "^{commit}"});
   add(edits_in(hub, range(NOW, {before.head})), hub, before, cards, &History::gained);
 }
 
