@@ -135,6 +135,11 @@ bool has_upstream(const fs::path& folder) {
   return !one_answer(folder, {"rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{upstream}"}).empty();
 }
 
+std::vector<std::string> push_words(const fs::path& folder) {
+  if (one_answer(folder, {"config", "push.default"}) != "matching") return {"push"};
+  return {"-c", "push.default=current", "push"};
+}
+
 bool has_loose_commits(const fs::path& folder, const std::vector<std::string>& paths) {
   std::vector<std::string> args = {"rev-list",   "--max-count=1", "HEAD",   "--not",
                                    "--branches", "--remotes",     "--tags", "--"};

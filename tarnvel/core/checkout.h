@@ -36,6 +36,9 @@ bool is_detached(const fs::path& folder);
 /// the remote is asked once it has several branches, and git remembers the answer.
 std::string usual_branch(const fs::path& folder);
 bool has_upstream(const fs::path& folder);
+/// The words behind "git" that push the branch which is checked out, and no other: "push", unless a person
+/// has set that it takes all branches along.
+std::vector<std::string> push_words(const fs::path& folder);
 /// Whether there are commits that no branch, no remote and no tag has, as after work while no branch was
 /// checked out; with `paths`, relative to the folder, only those that touch them. Also when git cannot tell.
 bool has_loose_commits(const fs::path& folder, const std::vector<std::string>& paths = {});

@@ -135,13 +135,13 @@ std::string no_repository_note(const fs::path& hub) {
 }
 
 /// Why the commit was not shared; "" when it was.
-std::string push(const fs::path& root, double timeout, const std::vector<std::string>& secrets,
+std::string push(const fs::path& root, Args args, double timeout, const std::vector<std::string>& secrets,
                  bool& was_late) {
   // Others can commit meanwhile: a remote may let us wait for long.
   const double start = mono_now();
   const std::optional<FolderLock> turn = take_turn(checkout::common_git_folder(root) / "refs", timeout);
   const double time_left = std::max(timeout - (mono_now() - start), 0.0);
-  Args args = {"push", "--quiet"};
+  args.emplace_back("--quiet");
   if (!checkout::has_upstream(root)) {
     if (!ok(identity::_git({"remote", "get-url", "origin"}, root, LOOKUP_TIMEOUT))) {
       return "no remote configured — the commit stays local";
@@ -192,7 +192,10 @@ CommitResult commit_and_push(const fs::path& hub, const std::vector<fs::path>& p
   const std::string more = options.hub_only ? sharing::push_obstacle(hub) : "";
   result.is_held = !more.empty();
   if (result.is_held) result.note = "not pushed, for " + more;
-  if (result.note.empty()) result.note = push(*root, options.timeout, options.secrets, result.was_late);
+  if (result.note.empty()) {
+    result.note = push(*root, options.hub_only ? checkout::push_words(*root) : Args{"push"}, options.timeout,
+                       options.secrets, result.was_late);
+  }
   result.pushed = result.note.empty();
   return result;
 }

@@ -130,8 +130,11 @@ std::optional<GitResult> _git(const std::vector<std::string>& args, const fs::pa
     return GitResult{128, "", "fatal: " + danger};
   Environment variables = env ? *env : environment();
   distrust_bare_repositories(variables);
-  // Its lines about signatures would stand among the answers.
+  // A person's own would put lines about signatures among the answers, and leave out what lies outside the
+  // folder or in the first commit.
   configure(variables, "log.showSignature", "false");
+  configure(variables, "diff.relative", "false");
+  configure(variables, "log.showRoot", "true");
   for (const char* name : REPOSITORY_VARIABLES) variables.erase(name);
   variables["GIT_TERMINAL_PROMPT"] = "0";
   variables["GIT_ASKPASS"] = "";

@@ -150,7 +150,7 @@ Way way_to_others(const fs::path& hub, const std::string& remotes) {
   // "--ff" for those whose settings refuse any merge that is more.
   if (is_known || is_there) way.pull = "pull --no-rebase --ff --no-edit";
   if (!is_known && is_there) way.pull += " " + remote + " " + shell_word(branch);
-  way.push = is_known ? "push" : "push -u " + remote + " HEAD";
+  way.push = is_known ? join(checkout::push_words(hub), " ") : "push -u " + remote + " HEAD";
   return way;
 }
 

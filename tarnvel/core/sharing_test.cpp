@@ -80,6 +80,7 @@ TEST_F(Sharing, counts_what_only_this_clone_has_of_the_hub) {
 
 TEST_F(Sharing, tells_commands_that_share_the_hub_and_nothing_else) {
   git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"config", "diff.relative", "true"});
   git(root, {"push", "-q", "-u", "origin", "main"});
   folder.write("repo/code.c", "half a thought\n");
   folder.write("repo/staged.c", "another one\n");

@@ -4,6 +4,7 @@
 #include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/registry.h"
 #include "tarnvel/core/roles.h"
@@ -46,7 +47,8 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
 }
 
 std::string with_hub_folder(const Config& cfg, std::string_view procedure) {
-  return replace_all(procedure, "-C <hub>", "-C " + shell_path(cfg.root));
+  const std::string push = "-C <hub> " + join(checkout::push_words(cfg.root), " ");
+  return replace_all(replace_all(procedure, "-C <hub> push", push), "-C <hub>", "-C " + shell_path(cfg.root));
 }
 
 std::string on_this_machine(const Config& cfg, std::string_view name) {

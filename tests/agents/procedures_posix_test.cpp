@@ -226,6 +226,24 @@ TEST_P(ProceduresBesideCode, share_no_code_that_is_committed_only_to_try_it) {
   }
 }
 
+TEST_P(ProceduresBesideCode, share_no_code_whatever_a_person_has_set) {
+  git(place / root, {"config", "diff.relative", "true"});
+  git(place / root, {"config", "push.default", "matching"});
+  git(place / root, {"switch", "-qc", "idea"});
+  git(place / root, {"push", "-q", "-u", "origin", "idea"});
+  git(place / root, {"commit", "-q", "--allow-empty", "-m", "Half a thought"});
+  git(place / root, {"switch", "-q", "main"});
+  place.write(hub + "/docs/a.md", "# Written first");
+  exchange(hub);
+  EXPECT_THAT(seen_by_others(), HasSubstr("# Written first"));
+
+  place.write(root + "/src/app.py", "half a thought");
+  git(place / root, {"commit", "-qam", "Not ready"});
+  place.write(hub + "/docs/a.md", "# Written then");
+  exchange(hub);
+  EXPECT_THAT(git(place / "code.git", {"log", "-p", "--all"}), Not(HasSubstr("thought")));
+}
+
 INSTANTIATE_TEST_SUITE_P(Hub, ProceduresBesideCode, ::testing::Values("inside", "apart", "together"));
 
 class ProceduresAmongCode : public Procedures {
