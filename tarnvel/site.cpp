@@ -278,10 +278,11 @@ bool is_asset(const fs::path& file) {
   return is_file(ours) && is_file(file) && read_bytes(ours) == read_bytes(file);
 }
 
+bool is_own_site(const fs::path& site_dir) { return is_file(site_dir / "assets" / PAGE_SCRIPTS[0]); }
+
 void require_own_site(const fs::path& site_dir) {
   const auto is_shown = [](const std::string& name) { return !name.starts_with('.'); };
-  if (is_file(site_dir / "assets" / PAGE_SCRIPTS[0]) || std::ranges::none_of(list_names(site_dir), is_shown))
-    return;
+  if (is_own_site(site_dir) || std::ranges::none_of(list_names(site_dir), is_shown)) return;
   throw RuntimeError("the dashboard site would replace what lies in " + path_text(site_dir) +
                      ", and that is no such site: move it, or name another `site_dir` in mkdocs.yml");
 }

@@ -91,7 +91,9 @@ class ServedSite {
 std::vector<std::string> install_assets(const fs::path& docs_dir);
 /// Whether the file is one of those, or of the skin, as we have it.
 bool is_asset(const fs::path& file);
-/// `RuntimeError` when the folder holds anything but a site that was built here: MkDocs empties it.
+/// Whether the folder holds a site that was built here.
+bool is_own_site(const fs::path& site_dir);
+/// `RuntimeError` when the folder holds anything else: MkDocs empties it.
 void require_own_site(const fs::path& site_dir);
 /// Leaves a target with the same bytes untouched: `mkdocs serve` builds again after every write.
 void copy_changed(const fs::path& source, const fs::path& target);

@@ -54,10 +54,12 @@ auto start_agreed(const Start& start) {
 }
 
 int build_site(const Call& call) {
-  const fs::path hub = call.hub(), first_page = hub / "site" / "index.html";
+  const fs::path hub = call.hub(), usual = hub / "site";
   const auto [ok, output] = start_agreed([&] { return site::build_site(hub, site_options(hub)); });
   (ok ? std::cout : std::cerr) << output;
-  if (ok) std::cout << "✔ site built" << (is_file(first_page) ? ": " + first_page.string() : "") << "\n";
+  // Its settings may name another folder.
+  const std::string first_page = site::is_own_site(usual) ? ": " + (usual / "index.html").string() : "";
+  if (ok) std::cout << "✔ site built" << first_page << "\n";
   return ok ? 0 : 1;
 }
 

@@ -252,6 +252,14 @@ TEST_F(Recovery, a_loss_of_power_empties_gits_newest_objects_and_no_work_is_lost
   EXPECT_EQ(read_text(line.substr(line.find(" in /") + 4) + "/later.md"), "later.md");
 }
 
+TEST_F(Recovery, a_lock_among_gits_objects_is_no_lost_one) {
+  start();
+  EXPECT_EQ(outcome(writes("first.md")), "done: ");
+  write_text(clone() / ".git/objects/maintenance.lock", "");
+  fs::rename(cloud.repository(), machine / "away");
+  EXPECT_THAT(outcome(writes("late.md")), HasSubstr("the runner tries again"));
+}
+
 TEST_F(Recovery, finished_work_goes_out_without_what_a_stopped_job_left) {
   start();
   for (const std::string branch : {"main", "own"}) {

@@ -76,7 +76,11 @@ std::vector<fs::path> empty_files(const fs::path& git_folder) {
     std::error_code ignored;
     for (fs::recursive_directory_iterator entry(git_folder / part, ignored), end; entry != end;
          entry.increment(ignored)) {
-      if (entry->is_regular_file(ignored) && entry->file_size(ignored) == 0) files.push_back(entry->path());
+      // Git's locks always are, and stay behind when it is killed.
+      if (entry->path().extension() != ".lock" && entry->is_regular_file(ignored) &&
+          entry->file_size(ignored) == 0) {
+        files.push_back(entry->path());
+      }
     }
   }
   return files;

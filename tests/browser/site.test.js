@@ -162,6 +162,8 @@ journey(
     async prepare(board) {
       await useFreePort(board.hub);
       write(board.hub, 'tools/tarnvel_hook.py', programsOf(board.machine, board.hub, 'ran').hook);
+      board.edit('mkdocs.yml', (text) => text.replace('site_dir: site', 'site_dir: dashboards'));
+      write(board.hub, 'site/index.html', 'Ours for years');
     },
   },
   async (board, page) => {
@@ -177,6 +179,10 @@ journey(
     await question.getByRole('button', { name: 'Run them' }).click();
     await (await site).locator('.md-header').waitFor();
     assert.equal(ran(), true);
+
+    assert.equal(board.machine.run('--hub', board.hub, 'site', 'build'), '✔ site built\n');
+    assert.equal(board.read('site/index.html'), 'Ours for years');
+    assert.match(board.read('dashboards/index.html'), /md-header/);
   },
 );
 
