@@ -214,21 +214,25 @@ TEST_F(Recovery, a_loss_of_power_costs_the_runner_no_more_than_its_clone) {
 TEST_F(Recovery, a_loss_of_power_empties_gits_newest_objects_and_no_work_is_lost) {
   start();
   EXPECT_EQ(outcome(writes("first.md")), "done: ");
-  const std::string fetched = "refs/remotes/origin/main";
-  for (const std::string& object : {std::string("HEAD^{tree}"), std::string("HEAD"), fetched}) {
+  for (const std::string object : {"HEAD^{tree}", "HEAD", "refs/remotes/origin/main"}) {
     const std::string file = slug(object) + ".md";
     fetch_from_teammate("beside-" + file);
     empty_object(object);
     EXPECT_EQ(outcome(writes(file)), "done: ") << object;
     EXPECT_THAT(files(), AllOf(HasSubstr("\n" + file), HasSubstr("beside-" + file)));
   }
+}
 
-  // Finished work waits in the clone, and stays there while the hub's git is away.
+TEST_F(Recovery, a_loss_of_power_loses_no_work_that_waits) {
+  start();
+  EXPECT_EQ(outcome(writes("first.md")), "done: ");
+
+  // It stays in the clone while the hub's git is away.
   fs::path closed = close_for_the_runner();
   EXPECT_THAT(outcome(writes("late.md")), HasSubstr("the runner tries again"));
   stop();
   fetch_from_teammate("meanwhile.md");
-  empty_object(fetched);
+  empty_object("refs/remotes/origin/main");
   fs::remove(closed);
   const fs::path away = machine / "away";
   fs::rename(cloud.repository(), away);
