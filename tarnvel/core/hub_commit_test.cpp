@@ -73,9 +73,10 @@ TEST_F(HubCommit, pushes_exactly_the_named_files) {
 }
 
 TEST_F(HubCommit, takes_more_files_than_a_command_line) {
+  const int count = HOST_STYLE == Style::WINDOWS ? 500 : 10'000;  // of 32,000 characters or two million
   std::vector<fs::path> files;
   // In a hundred folders, for some systems read a whole folder to find one name.
-  for (int i = 0; i < 10'000; ++i) {
+  for (int i = 0; i < count; ++i) {
     files.push_back(fs::path(std::to_string(i % 100)) / (std::to_string(i) + std::string(230, 'x')));
   }
   for (int i = 0; i < 100; ++i) fs::create_directory(hub / std::to_string(i));

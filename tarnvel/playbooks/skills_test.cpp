@@ -12,6 +12,7 @@ namespace tarnvel::playbooks {
 namespace {
 
 using ::testing::AllOf;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
@@ -265,13 +266,13 @@ hierarchy:
         "a new Edition/Year", "--task \"…\"\n", "--kind essay|correction --user-facing"}) {
     EXPECT_THAT(instructions, HasSubstr(text));
   }
-  for (const char* word : {"To Test", "In Progress", "Done", "Story", "Epic", "stories", "A Edition"}) {
-    EXPECT_THAT(instructions, Not(HasSubstr(word)));
-    for (const std::string& role : role_ids()) {
-      EXPECT_THAT(render_playbook(press, role + "-acme"), Not(HasSubstr(word))) << role;
-      EXPECT_THAT(stub_skill(press, role + "-acme"), Not(HasSubstr(word))) << role;
-    }
+  std::vector<std::string> texts = {instructions};
+  for (const std::string& role : role_ids()) {
+    texts.push_back(render_playbook(press, role + "-acme"));
+    texts.push_back(stub_skill(press, role + "-acme"));
   }
+  for (const char* word : {"To Test", "In Progress", "Done", "Story", "Epic", "stories", "A Edition"})
+    EXPECT_THAT(texts, Each(Not(HasSubstr(word))));
 }
 
 TEST_F(Skills, shipped_procedures_name_the_statuses_of_each_type) {
