@@ -215,12 +215,12 @@ TEST(HttpRequest, UnderstandsEveryWayToEndAnAnswer) {
 
 TEST(HttpRequest, GivesUpInTime) {
   Event given_up;
-  std::atomic<bool> in_time = false;
-  Site site([&](HttpExchange&) { in_time = given_up.wait(60); });
+  std::atomic<bool> late = false;
+  Site site([&](HttpExchange&) { late = !given_up.wait(60); });
   EXPECT_THROW(http_request("GET", site.url(), {}, "", {.idle = 0.1}), OsError);
   given_up.set();
   site.server().stop();
-  EXPECT_TRUE(in_time);
+  EXPECT_FALSE(late);
 }
 
 TEST(HttpRequest, RefusesWhatIsNoAddress) {

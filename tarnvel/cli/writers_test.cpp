@@ -4,12 +4,12 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
-#include <latch>
 #include <set>
 #include <thread>
 
 #include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
+#include "tarnvel/base/threads.h"
 #include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/mutate.h"
 #include "tarnvel/core/nodes.h"
@@ -25,14 +25,15 @@ constexpr int EIGHT = 8;
 
 /// Calls `work` with 0, 1, … at the same moment, each on a thread of its own.
 void together(int count, const auto& work) {
-  std::latch ready(count);
+  Event begins;  // with MinGW a `std::latch` may never wake who waits for it
   std::vector<std::thread> threads;
   for (int i = 0; i < count; ++i) {
     threads.emplace_back([&, i] {
-      ready.arrive_and_wait();
+      begins.wait();
       work(i);
     });
   }
+  begins.set();
   for (std::thread& thread : threads) thread.join();
 }
 
