@@ -7,10 +7,10 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/files.h"
+#include "tarnvel/base/json.h"
 #include "tarnvel/base/shell_word.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/threads.h"
-#include "tarnvel/base/value.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/repository.h"
@@ -308,6 +308,16 @@ void require_chosen(const fs::path& file, std::string_view new_text) {
   if (!unchosen(new_text).empty()) require_chosen(file);
 }
 
+Map object_to_change(const fs::path& file, std::string_view what) {
+  require_chosen(file);
+  const PeopleJson json(file);
+  if (json.state() == PeopleJson::State::UNREADABLE) {
+    throw refusal(
+        409, std::string(what) + " cannot be read, for this file holds no JSON object: " + path_text(file));
+  }
+  return json.root();
+}
+
 std::pair<std::string, std::string> versions(std::string_view text) {
   if (unchosen(text).empty()) return {std::string(text), std::string(text)};
   const Lines lines = lines_lf(text);
@@ -352,7 +362,7 @@ std::string obstacle(const fs::path& path) {
            "status` calls unmerged, `" + git + "add` them" + (apart.empty() ? "" : " all") + also +
            ", then `" + git + open.finish + "`. Don't abort it: that deletes what was written meanwhile";
   }
-  if (!apart.empty()) return apart + ", then `" + git + "add` that file";
+  if (!apart.empty()) return apart + ", then `" + git + "add` what you have kept there";
   if (const std::vector<std::string> files = checkout::unmerged_files(path); !files.empty()) {
     return "git has merged two versions of " + files.front() +
            " and nobody has chosen yet: keep what is right in that file, then `" + git + "add " +

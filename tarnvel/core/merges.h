@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnvel/base/paths.h"
+#include "tarnvel/base/value.h"
 
 /// Merges of git that nobody has finished: what they leave in files, and when no commit should be made.
 ///
@@ -30,6 +31,10 @@ std::vector<UnchosenFile> unchosen_files(const fs::path& hub, const std::vector<
 void require_chosen(const fs::path& file);
 /// Lets the change pass after which the marks are gone.
 void require_chosen(const fs::path& file, std::string_view new_text);
+
+/// The JSON object of a file that several people change; empty without the file. Refuses one that holds none,
+/// which would be written anew without what others did: "`what` cannot be read, for …".
+Map object_to_change(const fs::path& file, std::string_view what);
 
 /// Both versions of a text that git has merged: with the first part of each conflict, and with the second. Of
 /// any other text twice the same.

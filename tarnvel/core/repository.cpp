@@ -53,4 +53,12 @@ bool is_private(std::string_view name) {
          name.find(".claude/worktrees/") != std::string_view::npos;
 }
 
+std::vector<std::string> but_private() {
+  const std::string but = ":^";  // git's "!", which bash may replace
+  std::vector<std::string> words;
+  for (const std::string_view files : PRIVATE_FILES) words.push_back(but + std::string(files));
+  words.push_back(but + std::string(SITE));
+  return words;
+}
+
 }  // namespace tarnvel::repository

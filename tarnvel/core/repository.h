@@ -2,7 +2,9 @@
 
 #include <limits>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "tarnvel/base/paths.h"
 
@@ -35,15 +37,17 @@ bool is_page(const fs::path& path);
 
 /// What people and agents write in a hub; the rest is made from it.
 inline constexpr std::string_view HUB_PATHS[] = {"tarnvel.yml", "cards", "docs", "releases", "guide"};
+/// The folder in the hub where its dashboard site is built. It is not shared.
+inline constexpr std::string_view SITE = "site";
 
 /// Whether a file is never shared, whatever git is told to ignore: the hub's secrets, the index with the text
 /// of its knowledge, and the copies of the repository that `claude --worktree` makes. The name is one of
 /// git's.
 bool is_private(std::string_view name);
-/// The same for a command of git that takes whole folders, run in the hub's; without the site that is built
-/// there, too. "^" is git's "!", which bash may replace; without the "*" before it, git refuses a folder that
-/// is a link.
-inline constexpr std::string_view BUT_PRIVATE[] = {":^*secrets.env", ":^*/_kb_index*", ":^*.claude/worktree*",
-                                                   ":^site"};
+/// The same as patterns of git's, for whole folders. Without the "*" before it, git refuses a folder that is
+/// a link.
+inline constexpr std::string_view PRIVATE_FILES[] = {"*secrets.env", "*/_kb_index*", "*.claude/worktree*"};
+/// Keeps these files and the site out of a command of git that takes whole folders, run in the hub's.
+std::vector<std::string> but_private();
 
 }  // namespace tarnvel::repository

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "tests/support/folder.h"
 #include "tests/support/system.h"
 
@@ -39,7 +42,7 @@ TEST(Repository, git_takes_whole_folders_without_what_is_private) {
        {"a.md", "docs/site/b.md", "docs/_kb_index.json", "site/index.html", "x.secrets.env"})
     repo.write("hub/" + std::string(name), "");
   std::vector<std::string> args = {"add", "--all", "."};
-  args.insert(args.end(), std::begin(BUT_PRIVATE), std::end(BUT_PRIVATE));
+  std::ranges::copy(but_private(), std::back_inserter(args));
   testing::git(repo / "hub", args);
   EXPECT_EQ(testing::git(repo.path(), {"diff", "--cached", "--name-only"}), "hub/a.md\nhub/docs/site/b.md");
 }

@@ -65,8 +65,9 @@ bool tell_of_code(std::string_view names) {
                                          ".gif",  ".svg", ".webp", ".mp4",  ".zip",  ".docx",  ".xlsx",
                                          ".pptx", ".odt", ".ods",  ".odp",  ".eml",  ".drawio"};
   return std::ranges::any_of(split(names, NUL), [&](std::string_view name) {
-    return !name.starts_with('.') && !name.starts_with("site/") && name != "tools/tarnvel_hook.py" &&
-           !contains(repository::HUB_PATHS, name.substr(0, name.find('/'))) &&
+    const std::string_view top = name.substr(0, name.find('/'));
+    return !name.starts_with('.') && top != repository::SITE && name != "tools/tarnvel_hook.py" &&
+           !contains(repository::HUB_PATHS, top) &&
            !contains(OTHERS, lower(suffix(name.substr(name.rfind('/') + 1))));
   });
 }
@@ -209,7 +210,8 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
       "--"};
   args.insert(args.end(), own.begin(), own.end());
   const std::string files = needed(hub, args);
-  const std::string site = needed_line(hub, {"rev-parse", "--show-prefix"}) + "site/";
+  const std::string site =
+      needed_line(hub, {"rev-parse", "--show-prefix"}) + std::string(repository::SITE) + "/";
   int count = 0;
   // "XY name": the state in the index, and that of the file beside it.
   for (const std::string_view file : split(files, NUL)) {
@@ -225,7 +227,7 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
   std::vector<std::string> commands;
   if (what.changes > 0) {
     std::string files = join(own, " ");
-    for (const std::string_view but : repository::BUT_PRIVATE) files += " " + shell_word(std::string(but));
+    for (const std::string& but : repository::but_private()) files += " " + shell_word(but);
     commands = {checkout::git_command(hub) + "add --all " + files,
                 checkout::git_command(hub) + "commit -m \"Work on the board\" -- " + files};
   }

@@ -90,7 +90,7 @@ std::string status_name(const Config& cfg, std::string_view stage, std::string_v
 Fields hub_words(const Config& cfg) {
   std::vector<std::string> own = sharing::own_paths(cfg), not_own;
   for (const std::string& path : own) not_own.push_back("':!" + path + "'");
-  for (const std::string_view but : repository::BUT_PRIVATE) own.push_back("'" + std::string(but) + "'");
+  for (const std::string& but : repository::but_private()) own.push_back("'" + but + "'");
   // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
   const bool guest = own.front() != "." || resolve(repository::top_folder(cfg.root)) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();

@@ -117,10 +117,7 @@ void hide(const fs::path& git_folder, const std::string& patterns) {
 
 void hide_private_files(const fs::path& git_folder) {
   std::string patterns;
-  for (const std::string_view but : repository::BUT_PRIVATE) {
-    // The others are folders of the hub, and code may have some that are called alike.
-    if (but.starts_with(":^*")) patterns += std::string(but.substr(2)) + "\n";
-  }
+  for (const std::string_view files : repository::PRIVATE_FILES) patterns += std::string(files) + "\n";
   hide(git_folder, patterns);
 }
 

@@ -155,7 +155,7 @@ TEST_F(Knowledge, a_state_that_cannot_be_read_is_not_written_anew) {
            [&] { ack_pending(hub, id, "ana", ""); },
            [&] { review_action(hub, "docs/execution-plan.md", "accept", "ana"); },
            [&] { build_knowledge(hub, {.call = asked_agent}); }}) {
-    EXPECT_THROW(change(), OsError);
+    EXPECT_THROW(change(), StatusError);
   }
   EXPECT_EQ(folder.read("hub/docs/_kb_state.json"), merged);
 }

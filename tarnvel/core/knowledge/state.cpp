@@ -60,14 +60,7 @@ Value load_state(const fs::path& hub) {
 }
 
 Value state_to_change(const fs::path& hub) {
-  const fs::path file = state_file(hub);
-  merges::require_chosen(file);
-  const PeopleJson state(file);
-  if (state.state() == PeopleJson::State::UNREADABLE) {
-    throw OsError("what is known of the knowledge base cannot be read, for this file holds no JSON object: " +
-                  file.string());
-  }
-  return state.root();
+  return merges::object_to_change(state_file(hub), "what is known of the knowledge base");
 }
 
 void save_state(const fs::path& hub, const Value& state) {

@@ -30,14 +30,7 @@ Map load_flags(const fs::path& folder) {
 /// The same for who will change them: broken ones are refused, so that nobody's are lost.
 Map flags_to_change(const fs::path& folder) {
   const fs::path file = folder / FLAGS_FILE;
-  if (!is_own_file(file)) return {};
-  merges::require_chosen(file);
-  const PeopleJson flags(file);
-  if (flags.state() == PeopleJson::State::UNREADABLE) {
-    throw ReleaseError("which images are clean cannot be read, for this file holds no JSON object: " +
-                       file.string());
-  }
-  return flags.root();
+  return is_own_file(file) ? merges::object_to_change(file, "which images are clean") : Map();
 }
 
 void save_flags(const fs::path& folder, const Map& flags) {

@@ -438,7 +438,7 @@ TEST_F(Releases, ACleanFlagHoldsForTheContentThatWasSeen) {
 
   const std::string merged = "<<<<<<< HEAD\n{\"shot2.png\": {}}\n=======\n{}\n>>>>>>> 1c2d3e4\n";
   hub.write("cards/_files/s-1/.clean.json", merged);
-  EXPECT_THAT(refusal_of([&] { flag("shot2.png", true); }), HasSubstr("cannot be read"));
+  EXPECT_THROW(flag("shot2.png", true), StatusError);
   EXPECT_EQ(hub.read("cards/_files/s-1/.clean.json"), merged);
 }
 
