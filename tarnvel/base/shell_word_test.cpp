@@ -11,7 +11,11 @@ TEST(ShellWord, is_quoted_where_a_shell_would_read_more) {
   } CASES[] = {
       {"/home/ines/hub-1", "/home/ines/hub-1", "/home/ines/hub-1"},
       {"C:/My hub", "'C:/My hub'", "\"C:/My hub\""},
-      {"it's $HOME", R"('it'\''s $HOME')", "\"it's $HOME\""},
+      {"it's R&D", R"('it'\''s R&D')", "\"it's R&D\""},
+      {"it's $HOME", R"('it'\''s $HOME')", "'it''s $HOME'"},
+      {"a`b`", "'a`b`'", "'a`b`'"},
+      {"a\"$(b)&c", "'a\"$(b)&c'", "'a\"$(b)?c'"},
+      {"a”;b’;$c", "'a”;b’;$c'", "'a”;b’’;$c'"},
       {"", "''", "\"\""},
   };
   for (const auto& c : CASES) {
