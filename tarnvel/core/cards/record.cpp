@@ -170,23 +170,18 @@ std::string yaml_of(std::string_view text, const FrontMatter& front) {
 
 std::string not_yaml(std::string_view error) { return fill(SKIP_NOT_YAML, {{"error", std::string(error)}}); }
 
-/// As `merges::unchosen` says of the text; git may know more of the file.
-std::string unchosen_in(const fs::path& path, std::string_view text) {
-  const std::string known = merges::unchosen(path, text);
-  return known.empty() ? merges::unchosen(text) : known;
-}
-
-/// A merge that nobody has finished says more than where the marks of git confuse a reader.
-std::string not_yaml(const fs::path& path, std::string_view text, const ParseError& error) {
-  const std::string unchosen = unchosen_in(path, text);
+/// A merge that nobody has finished says more than where the marks of git confuse a reader. Git is not asked:
+/// a hub is read every few seconds.
+std::string not_yaml(std::string_view text, const ParseError& error) {
+  const std::string unchosen = merges::unchosen(text);
   return not_yaml(unchosen.empty() ? lines_unicode(error.message()).front() : unchosen);
 }
 
 /// Editors put a byte-order mark or an empty line above the first fence, and people delete the second one:
 /// such a card would vanish without a word, too.
-std::string broken_fences(const fs::path& path, std::string_view text) {
+std::string broken_fences(std::string_view text) {
   if (text.find("\ncard:") == std::string_view::npos) return "";
-  if (const std::string unchosen = unchosen_in(path, text); !unchosen.empty()) return not_yaml(unchosen);
+  if (const std::string unchosen = merges::unchosen(text); !unchosen.empty()) return not_yaml(unchosen);
   if (text.starts_with("\uFEFF")) text.remove_prefix(3);
   if (!trim(text).starts_with("---")) return "";
   return not_yaml("it must begin in the very first line, without a byte-order mark, and end with a line ---");
@@ -206,13 +201,13 @@ CardFile read(const Config& cfg, const StatusNames& names, const fs::path& path)
     return undecodable(path);
   }
   const auto front = front_matter(text);
-  if (!front) return {{}, broken_fences(path, text)};
+  if (!front) return {{}, broken_fences(text)};
 
   Value fields;
   try {
     fields = yaml_load(yaml_of(text, *front));
   } catch (const ParseError& error) {
-    return {{}, not_yaml(path, text, error)};
+    return {{}, not_yaml(text, error)};
   }
   const Value& block = fields.get("card");
   if (!block.is_map()) {
