@@ -211,12 +211,11 @@ fs::path hub_around(const fs::path& folder) {
   return folder;
 }
 
-/// What of the hub differs from the last commit, files that git does not know left aside: "tarnvel.yml",
-/// "cards".
-std::vector<std::string> changed_parts(const fs::path& hub) {
+/// What of the hub differs from that commit, files that git does not know left aside: "tarnvel.yml", "cards".
+std::vector<std::string> changed_parts(const fs::path& hub, const std::string& commit) {
   std::vector<std::string> parts = HUB_PARTS;
   std::vector<std::string> args = {
-      "diff", "--name-only", "-z", "--relative", "--no-renames", "--ignore-submodules=dirty", "HEAD", "--"};
+      "diff", "--name-only", "-z", "--relative", "--no-renames", "--ignore-submodules=dirty", commit, "--"};
   args.insert(args.end(), parts.begin(), parts.end());
   const auto listing = identity::git_output(args, hub, TIMEOUT);
   if (!listing) return parts;
@@ -245,22 +244,38 @@ bool is_part_of(const std::string& branch, const std::string& commit, const fs::
   return has_it("refs/heads/" + branch) || has_it("refs/remotes/origin/" + branch);
 }
 
+/// Whether anything but the hub's own files is staged; also when git cannot tell.
+bool has_other_work_staged(const fs::path& hub) {
+  std::vector<std::string> args = {
+      "--no-literal-pathspecs", "diff-index", "--cached", "--quiet", "HEAD", "--"};
+  for (const std::string& part : HUB_PARTS) args.push_back(":!" + part);
+  return !identity::git_output(args, hub, TIMEOUT);
+}
+
 /// Takes along what was written in the hub meanwhile, and nothing that somebody only looks at.
 std::string no_branch(const fs::path& folder, const std::string& place) {
   const fs::path hub = hub_around(folder);
   const std::string git = checkout::git_command(hub), home = home_branch(hub),
                     why = "no branch is checked out" + place + ", so that a commit would be lost: ",
                     go = "`" + git + "switch " + shell_word(home) + "`";
-  const std::vector<std::string> changed = changed_parts(hub);
-  if (changed.empty() && !checkout::has_loose_commits(hub, HUB_PARTS)) return why + go + " first";
-  // Git stays where it would write over a change.
-  const std::string commit =
-      changed.empty() ? ""
-                      : "`" + git + "commit -m \"Work in the hub\" -- " + join(changed, " ") + "`, then ";
   const std::string kept = checkout::newest_kept_commit(hub);
-  const std::string take =
-      is_part_of(home, kept, hub) ? "merge -" : "cherry-pick " + shell_word(kept + "..@{-1}");
-  return why + commit + go + ", then `" + git + take + "`, which takes along what was written meanwhile";
+  // Beside staged code git takes over no more than one commit, and makes none of it.
+  const bool is_beside_code = has_other_work_staged(hub),
+             are_joined = is_beside_code && checkout::has_loose_commits(hub);
+  const std::vector<std::string> changed = changed_parts(hub, are_joined ? kept : "HEAD");
+  if (changed.empty() && (are_joined || !checkout::has_loose_commits(hub, HUB_PARTS)))
+    return why + go + " first";
+  std::string first = are_joined ? "`" + git + "reset --soft " + kept + "`, then " : "";
+  // Git stays where it would write over a change.
+  if (!changed.empty())
+    first += "`" + git + "commit -m \"Work in the hub\" -- " + join(changed, " ") + "`, then ";
+  std::string take = "merge -";
+  if (is_beside_code) {
+    take = "cherry-pick --no-commit " + shell_word("@{-1}");
+  } else if (!is_part_of(home, kept, hub)) {
+    take = "cherry-pick " + shell_word(kept + "..@{-1}");
+  }
+  return why + first + go + ", then `" + git + take + "`, which takes along what was written meanwhile";
 }
 
 }  // namespace

@@ -146,15 +146,21 @@ class NoBranch : public ::testing::Test {
     git(root, {"update-ref", "refs/remotes/origin/main", "main"});
     git(root, {"symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/main"});
   }
-  std::string follow_told() const {
-    const std::string told = obstacle(folder / "hub");
+  /// What the commands say that have failed.
+  std::string run_told(const std::string& told) const {
     EXPECT_THAT(told, HasSubstr("so that a commit would be lost: "));
     const std::vector<std::string_view> parts = split(told, "`");
+    std::string failed;
     for (std::size_t i = 1; i < parts.size(); i += 2) {
       const std::string command = replace_all(parts[i], root.generic_string(), testing::script_path(root));
       const RunResult result = run({"sh", "-c", command}, {.cwd = root});
-      EXPECT_TRUE(result.ok()) << command << "\n" << result.text();
+      if (!result.ok()) failed += command + "\n" + result.text();
     }
+    return failed;
+  }
+  std::string follow_told() const {
+    const std::string told = obstacle(folder / "hub");
+    EXPECT_EQ(run_told(told), "");
     EXPECT_EQ(obstacle(folder / "hub"), "");
     EXPECT_EQ(git(root, {"branch", "--show-current"}), "main");
     return told;
@@ -176,20 +182,43 @@ TEST_F(NoBranch, what_somebody_only_looked_at_stays_where_it_is) {
 }
 
 TEST_F(NoBranch, what_was_written_in_the_hub_comes_along) {
-  for (const std::string place : {"main~1", "origin/cache"}) {
+  for (const auto& [place, is_staged] : {std::pair<std::string, bool>("main~1", false),
+                                         {"origin/cache", false},
+                                         {"main~1", true},
+                                         {"origin/cache", true}}) {
     git(root, {"switch", "-q", "--detach", place});
     folder.write("hub/cards/b.md", place + ", committed\n");
     git(root, {"add", "hub"});
     git(root, {"commit", "-qm", "Her words"});
     folder.write("hub/cards/ä.md", place + ", not committed\n");
     folder.write("new.c", "half a thought\n");
+    if (is_staged) git(root, {"add", "new.c"});
     follow_told();
     EXPECT_EQ(folder.read("hub/cards/b.md"), place + ", committed\n");
     EXPECT_EQ(folder.read("hub/cards/ä.md"), place + ", not committed\n");
     EXPECT_EQ(git(root, {"log", "--oneline", "main", "--", "new.c"}), "");
+    EXPECT_EQ(folder.read("new.c"), "half a thought\n");
     EXPECT_EQ(folder.read("code.c"), "1\n") << "nobody has reviewed the colleague's branch";
     git(root, {"reset", "-q", "--hard", "origin/main"});
   }
+}
+
+TEST_F(NoBranch, a_conflict_beside_staged_code_keeps_back_none_of_the_words) {
+  folder.write("hub/cards/ä.md", "theirs\n");
+  git(root, {"commit", "-qam", "Theirs"});
+  git(root, {"switch", "-q", "--detach", "main~1"});
+  for (const char* file : {"hub/cards/ä.md", "hub/cards/b.md"}) {
+    folder.write(file, "hers\n");
+    git(root, {"add", "hub"});
+    git(root, {"commit", "-qm", "Her words"});
+  }
+  folder.write("new.c", "half a thought\n");
+  git(root, {"add", "new.c"});
+  EXPECT_THAT(run_told(obstacle(folder / "hub")), AllOf(HasSubstr(" cherry-pick "), HasSubstr("CONFLICT")));
+  EXPECT_THAT(folder.read("hub/cards/ä.md"), AllOf(HasSubstr("hers\n"), HasSubstr("theirs\n")));
+  EXPECT_EQ(folder.read("hub/cards/b.md"), "hers\n");
+  git(root, {"add", "hub"});
+  EXPECT_EQ(obstacle(folder / "hub"), "") << "nothing is left open";
 }
 
 TEST(TwoNewCards, with_one_key_are_both_kept) {
