@@ -57,7 +57,8 @@ std::vector<std::string> but_private() {
   const std::string but = ":^";  // git's "!", which bash may replace
   std::vector<std::string> words;
   for (const std::string_view files : PRIVATE_FILES) words.push_back(but + std::string(files));
-  words.push_back(but + std::string(SITE));
+  // Git fails when a path is ignored that is named without a pattern.
+  words.push_back(but + "[" + SITE[0] + "]" + std::string(SITE.substr(1)) + "/*");
   return words;
 }
 

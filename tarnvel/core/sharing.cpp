@@ -57,44 +57,12 @@ bool has_commits(const fs::path& hub) {
   return false;
 }
 
-/// Whether these names, below the hub's folder and with a NUL behind each, tell of code. People keep
-/// documents and pictures beside what every hub has.
-bool tell_of_code(std::string_view names) {
-  constexpr std::string_view OTHERS[] = {"",      ".md",  ".txt",  ".rst",  ".adoc", ".html",  ".pdf",
-                                         ".csv",  ".yml", ".yaml", ".json", ".png",  ".jpg",   ".jpeg",
-                                         ".gif",  ".svg", ".webp", ".mp4",  ".zip",  ".docx",  ".xlsx",
-                                         ".pptx", ".odt", ".ods",  ".odp",  ".eml",  ".drawio"};
-  return std::ranges::any_of(split(names, NUL), [&](std::string_view name) {
-    const std::string_view top = name.substr(0, name.find('/'));
-    return !name.starts_with('.') && top != repository::SITE && name != "tools/tarnvel_hook.py" &&
-           !contains(repository::HUB_PATHS, top) &&
-           !contains(OTHERS, lower(suffix(name.substr(name.rfind('/') + 1))));
-  });
-}
-
-/// Whether code lay in the folder when the hub came. What is added to a hub's own folder later is the hub's.
-bool came_to_code(const fs::path& hub) {
-  if (!tell_of_code(needed(hub, {"ls-files", "-z"})) &&
-      !tell_of_code(needed(hub, {"ls-files", "--others", "--exclude-standard", "-z"}))) {
-    return false;
-  }
-  if (!has_commits(hub)) return true;
-  const std::string first = needed_line(hub, {"log", "--diff-filter=A", "--max-count=1", "--format=%H", "--",
-                                              std::string(config::CONFIG_FILENAME)});
-  return first.empty() || tell_of_code(needed(hub, {"ls-tree", "-r", "-z", "--name-only", first}));
-}
-
-/// Whether the hub shares its folder with code; also when git cannot tell.
+/// Whether the hub shares its folder with code, as its list says: what lies there tells nobody whose it is.
 bool shares_folder(const config::Config& cfg) {
   const fs::path top = repository::top_folder(cfg.root);
-  const bool lists_code = std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
+  return std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
     return is_dir(repo.path) && is_inside(repo.path, cfg.root) && repository::top_folder(repo.path) == top;
   });
-  try {
-    return lists_code || came_to_code(cfg.root);
-  } catch (const RuntimeError&) {
-    return true;
-  }
 }
 
 std::vector<std::string> hub_paths(const fs::path& hub) {
@@ -150,8 +118,8 @@ Way way_to_others(const fs::path& hub, const std::string& remotes) {
       is_there ? std::vector{there + "..HEAD"} : std::vector<std::string>{"HEAD", "--not", "--remotes"};
   // "--ff" for those whose settings refuse any merge that is more.
   if (is_known || is_there) way.pull = "pull --no-rebase --ff --no-edit";
-  if (!is_known && is_there) way.pull += " " + remote + " " + shell_word(branch);
-  way.push = is_known ? join(checkout::push_words(hub), " ") : "push -u " + remote + " HEAD";
+  if (!is_known && is_there) way.pull += " " + shell_word(remote) + " " + shell_word(branch);
+  way.push = is_known ? join(checkout::push_words(hub), " ") : "push -u " + shell_word(remote) + " HEAD";
   return way;
 }
 
@@ -170,9 +138,8 @@ std::vector<Commit> unpushed(const fs::path& hub, const std::vector<std::string>
   const auto is_own = [&](std::string_view file) {
     if (!file.starts_with(prefix)) return false;
     file.remove_prefix(prefix.size());
-    return std::ranges::any_of(own, [&](const std::string& path) {
-      return path == "." || file == path || file.starts_with(path + "/");
-    });
+    // What has just come or gone is the hub's, too.
+    return own.front() == "." || contains(repository::HUB_PATHS, file.substr(0, file.find('/')));
   };
   std::vector<std::string> args = {"log", "-c", "--no-renames", "--name-only", "--format=%x1E%h %s"};
   args.insert(args.end(), way.unpushed.begin(), way.unpushed.end());

@@ -47,8 +47,8 @@ std::vector<fs::path> with_old_places(const fs::path& hub, std::vector<fs::path>
 /// Whether a commit of the file may have reached no remote; false without one.
 bool is_unpushed(const fs::path& file);
 
-/// What in the hub's folder is the hub's, relative to it: "." for a folder of its own. Where code of the same
-/// repository lies there, listed or there before the hub, it is only what people and agents write in a hub.
+/// What in the hub's folder is the hub's, relative to it: "." for a folder of its own. Where the hub lists
+/// code of the same repository there, it is only those of `HUB_PATHS` in which git knows a file.
 std::vector<std::string> own_paths(const config::Config& cfg);
 
 }  // namespace tarnvel::sharing

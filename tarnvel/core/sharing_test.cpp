@@ -170,34 +170,30 @@ TEST_F(Sharing, knows_the_hub_from_the_code_in_one_folder) {
   EXPECT_THAT(push_obstacle(root), HasSubstr(" Change code.c"));
 }
 
-TEST_F(Sharing, knows_the_hub_from_the_code_that_it_came_to) {
-  const auto own = [](const fs::path& folder) { return own_paths(config::load_config(folder)); };
-  const auto add_hub = [&](const std::string& name) {
-    folder.write(name + "/tarnvel.yml", "project: {id: shop}\n");
-    folder.write(name + "/cards/a.md", "a\n");
-    folder.write(name + "/tools/tarnvel_hook.py", "a\n");
-  };
-  add_hub("repo");
-  EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards")) << "nobody has listed the code";
-  git(root, {"add", "tarnvel.yml", "cards"});
-  git(root, {"commit", "-qm", "The hub comes"});
-  commit("other.c");
+TEST_F(Sharing, knows_its_own_folders_that_are_new_or_gone) {
+  folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace:\n  code_repos: [{id: shop, path: .}]\n");
+  folder.write("repo/cards/a.md", "a\n");
+  git(root, {"add", "."});
+  git(root, {"commit", "-qm", "Hub"});
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  commit("releases/1/notes.md");
+  EXPECT_EQ(push_obstacle(root), "");
+  git(root, {"rm", "-qr", "releases"});
+  git(root, {"commit", "-qm", "No release yet"});
+  EXPECT_EQ(push_obstacle(root), "");
+  EXPECT_EQ(unshared(root)->commits, 2);
+}
+
+TEST_F(Sharing, takes_for_code_what_the_hub_lists) {
+  const auto own = [](const fs::path& at) { return own_paths(config::load_config(at)); };
+  folder.write("repo/tarnvel.yml", "project: {id: shop}\n");
+  folder.write("repo/cards/a.md", "a\n");
+  EXPECT_THAT(own(root), ElementsAre("."));
+  folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace: {code_repos: [{id: shop, path: .}]}\n");
   EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards"));
-
-  folder.write("young/app/main.c", "a\n");
-  add_hub("young");
-  EXPECT_THAT(own(folder / "young"), ElementsAre(".")) << "without git nothing is shared";
-  git(folder.path(), {"init", "-q", "young"});
-  EXPECT_THAT(own(folder / "young"), ElementsAre("tarnvel.yml", "cards"));
-  testing::make_repository(folder / "young");
-  EXPECT_THAT(own(folder / "young"), ElementsAre("tarnvel.yml", "cards"));
-
-  add_hub("own");
-  folder.write("own/notes/Desk.PDF", "a\n");
-  EXPECT_THAT(own(folder / "own"), ElementsAre("."));
-  testing::make_repository(folder / "own");
-  folder.write("own/report.py", "a\n");
-  EXPECT_THAT(own(folder / "own"), ElementsAre(".")) << "it came to the hub";
+  folder.write("repo/the hub/tarnvel.yml",
+               "project: {id: shop}\nworkspace: {code_repos: [{id: a, path: ..}]}\n");
   EXPECT_THAT(own(hub), ElementsAre(".")) << "the code lies around it";
 }
 

@@ -88,11 +88,16 @@ std::string status_name(const Config& cfg, std::string_view stage, std::string_v
 }
 
 Fields hub_words(const Config& cfg) {
-  std::vector<std::string> own = sharing::own_paths(cfg), not_own;
-  for (const std::string& path : own) not_own.push_back("':!" + path + "'");
+  std::vector<std::string> own = sharing::own_paths(cfg), not_own = {"':!.'"};
+  const bool has_own_folder = own.front() == ".";
+  if (!has_own_folder) {
+    not_own.clear();
+    for (const std::string_view path : repository::HUB_PATHS)
+      not_own.push_back("':!" + std::string(path) + "'");
+  }
   for (const std::string& but : repository::but_private()) own.push_back("'" + but + "'");
   // Whatever else lies in the checkout, listed as code or not, has commits on the same branch.
-  const bool guest = own.front() != "." || resolve(repository::top_folder(cfg.root)) != resolve(cfg.root);
+  const bool guest = !has_own_folder || resolve(repository::top_folder(cfg.root)) != resolve(cfg.root);
   const bool tiers = !cfg.hierarchy.empty();
   const std::string review = status_name(cfg, "totest"), handover = status_by_type(cfg, "totest");
   return {{"pid", cfg.project_id},
@@ -102,7 +107,7 @@ Fields hub_words(const Config& cfg) {
           {"around", has_code_around(cfg) ? "yes" : ""},
           {"guest", guest ? "yes" : ""},
           {"own", join(own, " ")},
-          {"paths", own.front() == "." ? "" : "yes"},
+          {"paths", has_own_folder ? "" : "yes"},
           {"not_own", join(not_own, " ")},
           {"push", "{push}"},  // a word of git's
           {"hours", cfg.scheduling == "time" ? "yes" : ""},

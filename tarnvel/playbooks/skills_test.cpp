@@ -189,7 +189,7 @@ TEST_F(Skills, leave_the_checkout_of_the_code_on_its_branch) {
 }
 
 TEST_F(Skills, push_nothing_of_others_from_a_hub_in_a_subfolder) {
-  constexpr const char* CAREFUL = " '@{push}...HEAD' -- :/ ':!.' && git -C <hub> push\n";
+  constexpr const char* CAREFUL = " '@{push}' HEAD -- ':!.' && git -C <hub> push\n";
   hub.write("shop/.git/HEAD", "");
   for (const std::string folder : {"shop/hub", "shop/1/2/3/4/5/6/7/hub"}) {
     hub.write(folder + "/tarnvel.yml", "project: {id: shop}\n");

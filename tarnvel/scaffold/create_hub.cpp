@@ -21,7 +21,7 @@ namespace tarnvel::scaffold {
 namespace {
 
 constexpr double GIT_TIMEOUT = 60;  // seconds
-constexpr char ABOUT[] = "cards/about.md";
+constexpr char ABOUT[] = "cards/about.md", HOOK[] = "tools/tarnvel_hook.py";
 
 enum class Readers { ALL, OWNER };
 
@@ -79,6 +79,47 @@ std::optional<packs::Pack> use_pack(WizardAnswers& a) {
     a.sections.push_back({section.name, section.title, section.aliases});
   }
   return pack;
+}
+
+/// Whether a file of that name is code. People keep documents, pictures and archives beside what every hub
+/// has.
+bool is_code(std::string_view name) {
+  constexpr std::string_view OTHERS[] = {".html",  ".htm",  ".epub", ".eml", ".msg", ".log",
+                                         ".ini",   ".env",  ".db",   ".lnk", ".url", ".code-workspace",
+                                         ".zip",   ".7z",   ".rar",  ".tar", ".gz",  ".tgz",
+                                         ".mp3",   ".m4a",  ".wav",  ".mp4", ".mov", ".avi",
+                                         ".tif",   ".tiff", ".heic", ".psd", ".ai",  ".fig",
+                                         ".drawio"};
+  const std::string ending = suffix(name), kind = sources::_kind_of(name);
+  // "Minutes 3.11.2026" and "Letter to Mr. Hall" have none.
+  const bool has_ending = std::ranges::any_of(ending, is_ascii_letter) && !contains(ending, ' ');
+  return has_ending && !contains(OTHERS, ending) && (kind == "other" || ending == ".sql");
+}
+
+/// Whether somebody's code lies in the folder that becomes a hub, outside repositories of its own.
+bool holds_code(const fs::path& hub) {
+  std::error_code error;
+  fs::recursive_directory_iterator entry(hub, fs::directory_options::skip_permission_denied, error);
+  for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+    const std::string path = shown_path(entry->path(), hub), name = entry->path().filename().string();
+    const bool is_hubs = contains(repository::HUB_PATHS, path) || path == repository::SITE || path == HOOK;
+    if (is_hubs || name.starts_with('.') || repository::is_top(entry->path())) {
+      entry.disable_recursion_pending();
+    } else if (is_code(name) && is_file(entry->path())) {
+      return true;
+    }
+  }
+  return error && is_dir(hub);  // nobody knows
+}
+
+/// Lists the hub's own folder as code where that is so. What shares the hub keeps them apart by this list;
+/// later on nobody could tell whose a file is.
+void list_code_around(const fs::path& hub, WizardAnswers& a) {
+  const auto top = repository::nearest_top(hub);
+  const bool is_listed = std::ranges::any_of(a.repos, [&](const config::CodeRepo& repo) {
+    return is_dir(repo.path) && is_inside(repo.path, hub) && repository::nearest_top(repo.path) == top;
+  });
+  if (!is_listed && holds_code(hub)) a.repos.push_back({"", resolve(hub).string()});
 }
 
 std::string mkdocs_text(const WizardAnswers& a, bool scheduled) {
@@ -147,7 +188,7 @@ void write_files(Writer files, const fs::path& hub, const WizardAnswers& a, bool
   if (const std::string text(trim(a.secrets_text)); !text.empty()) {
     files.write("tarnvel.secrets.env", std::string(SECRETS_HEADER) + text + "\n", Readers::OWNER);
   }
-  files.write("tools/tarnvel_hook.py", std::string(HOOK_TEMPLATE));
+  files.write(HOOK, std::string(HOOK_TEMPLATE));
   files.write("mkdocs.yml", mkdocs_text(a, scheduled));
   files.list_first_last();
 }
@@ -231,6 +272,7 @@ NewHub create_hub(const fs::path& base_dir, WizardAnswers a) {
     throw ValueError(path_text(hub / folder) + " is a link that leads out of the repository — remove it");
   }
 
+  list_code_around(hub, a);
   write_files(Writer(hub, result), hub, a, !pack || pack->scheduling != "none");
   set_up(hub, a, result);
   return result;

@@ -245,6 +245,39 @@ TEST(CreateHub, WorksWithAwkwardNames) {
   }
 }
 
+TEST(CreateHub, ListsTheCodeThatLiesInItsFolder) {
+  const struct {
+    std::vector<std::string> files;
+    std::string listed;  // the paths
+  } CASES[] = {
+      {{}, ""},
+      {{"src/app.py"}, "."},
+      {{"db/1.SQL"}, "."},
+      {{"desktop.ini", "Offer.DOC", "notes/Minutes 3.11.2026", "notes/To Mr. Hall", "LICENSE", "old.zip"},
+       ""},
+      {{".venv/a.py", "docs/conf.py", "cards/a.js", "site/a.js", "tools/tarnvel_hook.py"}, ""},
+      {{"web/.git/HEAD", "web/app.js"}, ""},
+      {{"web/.git/HEAD", "web/app.js", "run.sh"}, "."},
+  };
+  for (const auto& c : CASES) {
+    const Folder base;
+    for (const std::string& file : c.files) base.write("SHOPProject/" + file, "a\n");
+    std::string listed;
+    for (const config::CodeRepo& repo :
+         config::load_config(create_hub(base.path(), answers()).hub).code_repos) {
+      listed += relative_path(repo.path, base / "SHOPProject");
+    }
+    EXPECT_EQ(listed, c.listed) << join(c.files, " ");
+  }
+
+  const Folder base;
+  base.write("SHOPProject/app/main.c", "a\n");
+  WizardAnswers a = answers();
+  a.repos = {{"app", (base / "SHOPProject/app").string()}};
+  EXPECT_EQ(config::load_config(create_hub(base.path(), a).hub).code_repos.size(), 1U)
+      << "it is in the answers";
+}
+
 TEST(CreateHub, LeavesNothingBehindWhenRefused) {
   const Folder base;
   WizardAnswers a = answers();

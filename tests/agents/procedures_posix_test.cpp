@@ -246,6 +246,56 @@ TEST_P(ProceduresBesideCode, share_no_code_whatever_a_person_has_set) {
 
 INSTANTIATE_TEST_SUITE_P(Hub, ProceduresBesideCode, ::testing::Values("inside", "apart", "together"));
 
+/// A hub that was just made, beside what people keep: in a repository of its own, in a folder of the code's,
+/// or where the code lies. The dashboards are built, and nobody has committed the code yet.
+class ProceduresOfNewHubs : public Procedures, public ::testing::WithParamInterface<std::string> {
+ protected:
+  ProceduresOfNewHubs() {
+    if (GetParam() != "own") place.write("work/src/app.py", "half a thought");
+    for (const std::string folder : {"work", "work/hub"}) {
+      place.write(folder + "/desktop.ini", "");
+      place.write(folder + "/Offer 3.11.2026", "An offer");
+    }
+    const std::string name = hub == "work" ? "work" : "hub", folder = hub == "work" ? "." : "work";
+    place.write("answers.yml", "{id: p, name: P, code: K, sections: [{name: web}], hub_name: " + name + "}");
+    git(place.path(), {"init", "-q", "-b", "main", "work"});
+    let_work("work", "ines");
+    git(place.path(), {"init", "-q", "--bare", "-b", "main", "work.git"});
+    git(place / "work", {"remote", "add", "origin", place / "work.git"});
+    made = shell("", "dovrask hub create answers.yml --in " + folder);
+    place.write(hub + "/site/index.html", "A page");
+  }
+
+  /// What the doctor tells, in one go.
+  std::string follow_doctor() const {
+    const std::string told = shell(hub, "dovrask --project p doctor");
+    std::string commands = "set -e\n";
+    for (const std::string_view line : lines_lf(told)) {
+      if (line.starts_with("      ")) commands.append(line).append("\n");
+    }
+    return commands + shell("", commands);
+  }
+
+  const std::string hub = GetParam() == "inside" ? "work/hub" : "work";
+  std::string made;
+};
+
+TEST_P(ProceduresOfNewHubs, share_the_hub_again_and_again_and_nothing_else) {
+  const std::string page = hub == "work" ? "docs/a.md" : "hub/docs/a.md";
+  for (int round = 1; round <= 4; ++round) {
+    const std::string words = "Written in round " + std::to_string(round);
+    place.write("work/" + page, words);
+    const std::string said = round <= 2 ? follow_doctor() : exchange(hub);
+    EXPECT_EQ(git(place / "work.git", {"show", "main:" + page}), words) << made << said;
+  }
+  const std::string shared = git(place / "work.git", {"log", "--all", "--format=", "--name-only"});
+  EXPECT_THAT(shared, AllOf(Not(HasSubstr("src/")), Not(HasSubstr("site/"))));
+  EXPECT_EQ(shared.find("Offer") != shared.npos, GetParam() != "together")
+      << "it lies in the hub's own folder";
+}
+
+INSTANTIATE_TEST_SUITE_P(Hub, ProceduresOfNewHubs, ::testing::Values("own", "inside", "together"));
+
 class ProceduresAmongCode : public Procedures {
  protected:
   ProceduresAmongCode() {

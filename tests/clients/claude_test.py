@@ -1,5 +1,6 @@
 import json
 
+from board import PROGRAM
 from client import ClientTest, installed
 from model import ClaudeAnswers
 
@@ -106,6 +107,18 @@ class Work(Claude):
         review = ("Skill", {"skill": "review-card-toolshed", "args": "TS-5"})
         self.model.steps = [review, *commands(*self.exchange()), "It is good.", "Reviewed."]
         self.assertEqual(self.done(self.started("/review-card-toolshed TS-5"))["summary"], "Reviewed.")
+        self.assertEqual(self.unfinished(), unfinished)
+        self.assertEqual(self.shared("hub/docs/note.md"), "Reviewed")
+
+    def test_a_review_in_a_terminal_shares_its_work_from_a_folder_of_the_code(self):
+        unfinished = self.share_with_code()
+        (self.hub / "docs/note.md").write_text("Reviewed")
+        self.env["PATH"] = f"{PROGRAM.parent}:{self.env['PATH']}"
+        self.model.steps = [*commands(*self.exchange()), "Reviewed."]
+        said = self.call(self.AGENT, "-p", "/review-card-toolshed TS-5", "--permission-mode", "acceptEdits",
+                         cwd=self.hub.parent / "notes")
+        self.assertIn("Reviewed.", said)
+        self.assertEqual(self.model.failed(), [])
         self.assertEqual(self.unfinished(), unfinished)
         self.assertEqual(self.shared("hub/docs/note.md"), "Reviewed")
 
