@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_set>
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/digest.h"
@@ -26,10 +27,12 @@ constexpr auto NOTES_KEPT = std::chrono::days(7);
 constexpr const char* RESTORED_LOG = "📝 Request restored — an agent's edit was refused (job {job_id})";
 constexpr const char* WARNING =
     "⚠ request guard: {name} — the agent changed the 📝 Request; the manager's words were restored; the card "
-    "with the other words is kept in {copy}";
+    "with the other words is kept in ";
 constexpr const char* UNKNOWN =
     "⚠ request guard: {name} — the 📝 Request has changed, and git cannot tell who changed the words: "
     "they were left alone";
+constexpr const char* FAILED =
+    "⚠ request guard: {name} — the 📝 Request has changed, and could not be put back: ";
 
 std::optional<std::string> readable_text(const fs::path& path) {
   try {
@@ -44,7 +47,11 @@ Card guarded_card(const fs::path& path) {
   const auto [text, other] = merges::versions(readable_text(path).value_or(""));
   const auto section = request_section(text);
   if (!section || still_to_be_written(section->block)) return {};
-  Card card = {path, key_of(text), requests_of(text), first_of(requests_of(other)),
+  Card card = {path,
+               key_of(text),
+               heading_of(text),
+               requests_of(text),
+               first_of(requests_of(other)),
                text.substr(section->end, text.find('\n', section->end) - section->end)};
   if (card.other == card.blocks[0]) card.other.clear();
   return card;
@@ -128,42 +135,50 @@ struct Due {
   Words words;
   std::vector<Words> versions;  // that it is made of
   std::vector<Words> outdated;  // that have been replaced
-  bool is_open = false;         // git cannot merge them: others may have chosen otherwise
+  bool has_conflict = false;    // git cannot merge them: others may have chosen otherwise
 
-  void take(const std::vector<Words>& before, const Words& after) {
-    const bool goes_on = contains(before, words);
+  void take(const std::vector<Words>& replaced, const Words& after) {
+    const bool goes_on = contains(replaced, words);
     if (!goes_on && contains(outdated, after)) return;
-    std::erase_if(versions, [&](const Words& version) { return contains(before, version); });
+    std::erase_if(versions, [&](const Words& version) { return contains(replaced, version); });
     if (!contains(versions, after)) versions.push_back(after);
-    words = goes_on ? after : merge(words, before.front(), after, is_open);
-    outdated.insert(outdated.end(), before.begin(), before.end());
+    words = goes_on ? after : merge(words, replaced.front(), after, has_conflict);
+    outdated.insert(outdated.end(), replaced.begin(), replaced.end());
   }
 };
 
-bool has_line(const Words& text, std::string_view line) { return contains(lines_lf(text), line); }
+/// In a set, for a pasted log has thousands.
+using Lines = std::unordered_set<std::string_view>;
+Lines lines_of(const Words& text) {
+  const std::vector<std::string_view> lines = lines_lf(text);
+  return {lines.begin(), lines.end()};
+}
 
 /// Whether a text has taken the step from one version to the next: it has the new lines; or, without any, all
 /// that stayed and none that went.
 bool has_step(const Words& text, const Words& before, const Words& after) {
-  const auto lines_beyond = [](const Words& words, const Words& others) {
-    std::vector<std::string_view> lines = lines_lf(words);
-    std::erase_if(lines, [&](std::string_view line) { return trim(line).empty() || has_line(others, line); });
+  const Lines there = lines_of(text), old_lines = lines_of(before), new_lines = lines_of(after);
+  const auto lines_beyond = [](Lines lines, const Lines& others) {
+    std::erase_if(lines, [&](std::string_view line) { return trim(line).empty() || others.contains(line); });
     return lines;
   };
-  const std::vector<std::string_view> added = lines_beyond(after, before), gone = lines_beyond(before, after);
-  const auto stands = [&](std::string_view line) { return has_line(text, line); };
+  const Lines added = lines_beyond(new_lines, old_lines), gone = lines_beyond(old_lines, new_lines);
+  const auto stands = [&](std::string_view line) { return there.contains(line); };
   if (!added.empty()) return std::ranges::all_of(added, stands);
-  return lines_beyond(after, text).empty() && std::ranges::none_of(gone, stands);
+  return lines_beyond(new_lines, there).empty() && std::ranges::none_of(gone, stands);
 }
 
-/// `here` is what stands in the card, and what agents have committed.
+/// What a person has noted on the board, else the words from before the job. Into that goes each change that
+/// the checkout has gained, the oldest first; then what was taken over from other branches and stashes
+/// without its commits, known by its lines. Words that a person has replaced never come back. `here` is what
+/// stands in the card, and what agents have committed.
 Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std::vector<Words>& here) {
   Due due;
   due.words = noted ? noted->words : suspect.card->blocks[0];
   due.versions = {due.words};
   if (!noted && !suspect.card->other.empty()) {
     due.versions.push_back(suspect.card->other);
-    due.words = merge(due.words, "", suspect.card->other, due.is_open);
+    due.words = merge(due.words, "", suspect.card->other, due.has_conflict);
   }
   for (const Change& change : suspect.history.past) due.outdated.push_back(change.words());
   const auto was_seen = [&](const Change& change) {
@@ -171,9 +186,9 @@ Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std
   };
   for (const Change& change : suspect.history.gained) {
     const bool was_replaced = std::ranges::any_of(suspect.history.gained, [&](const Change& later) {
-      return &later > &change && contains(later.before, change.words());
+      return &later > &change && contains(later.replaced, change.words());
     });
-    if (!was_seen(change) && !was_replaced) due.take(change.before, change.words());
+    if (!was_seen(change) && !was_replaced) due.take(change.replaced, change.words());
   }
   // What was taken over without its commits: all that led to a version, or its last step.
   for (std::size_t i = suspect.history.elsewhere.size(); i-- > 0;) {
@@ -182,10 +197,10 @@ Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std
       const auto has_it = [&](const Words& text) { return has_step(text, before, change.words()); };
       return !was_seen(change) && !has_it(due.words) && std::ranges::any_of(here, has_it);
     };
-    if (was_taken(change.before.front())) {
-      due.take(change.before, change.words());
-    } else if (was_taken(change.before.back())) {
-      due.take({change.before.back()}, change.words());
+    if (was_taken(change.replaced.front())) {
+      due.take(change.replaced, change.words());
+    } else if (was_taken(change.replaced.back())) {
+      due.take({change.replaced.back()}, change.words());
     }
   }
   return due;
@@ -193,16 +208,18 @@ Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std
 
 /// Whether every line is in one of the versions, and none is missing that all of them have.
 bool is_made_of(const Words& words, const std::vector<Words>& versions) {
+  const Lines lines = lines_of(words);
+  std::vector<Lines> all;
+  for (const Words& version : versions) all.push_back(lines_of(version));
   const auto is_known = [&](std::string_view line) {
     return trim(line).empty() ||
-           std::ranges::any_of(versions, [&](const Words& text) { return has_line(text, line); });
+           std::ranges::any_of(all, [&](const Lines& version) { return version.contains(line); });
   };
   const auto is_kept = [&](std::string_view line) {
-    return has_line(words, line) ||
-           !std::ranges::all_of(versions, [&](const Words& text) { return has_line(text, line); });
+    return lines.contains(line) ||
+           !std::ranges::all_of(all, [&](const Lines& version) { return version.contains(line); });
   };
-  return std::ranges::all_of(lines_lf(words), is_known) &&
-         std::ranges::all_of(lines_lf(versions[0]), is_kept);
+  return std::ranges::all_of(lines, is_known) && std::ranges::all_of(all[0], is_kept);
 }
 
 /// Where a Request that is gone belongs.
@@ -235,22 +252,22 @@ std::string corrected(const std::string& text, const Suspect& suspect, const std
   std::vector<Words> here = suspect.history.by_agents;
   here.insert(here.end(), {first_of(requests), first_of(others)});
   const Due due = due_for(suspect, noted, here);
-  // Where a person was at work, a further section may be theirs.
+  // Git merges further sections, too. Where a person was at work, one may be theirs.
+  std::vector<Words> sections = suspect.card->blocks;
+  sections.insert(sections.end(), suspect.history.sections.begin(), suspect.history.sections.end());
   const auto keep = [&](const Words& block) {
-    const auto brought = [&](const Change& change) { return contains(change.after, block); };
-    return block != due.words && (noted || contains(suspect.card->blocks, block) ||
-                                  std::ranges::any_of(suspect.history.gained, brought) ||
-                                  std::ranges::any_of(suspect.history.elsewhere, brought));
+    return block != due.words && (noted || is_made_of(block, sections));
   };
   // Git's marks stay until somebody chooses, also round words that one side has replaced since.
   const bool has_marks = first_of(requests) != first_of(others);
   std::vector<Words> versions = due.versions;
   for (const Change& change : suspect.history.gained) {
-    if (has_marks) versions.insert(versions.end(), change.before.begin(), change.before.end());
+    if (has_marks) versions.insert(versions.end(), change.replaced.begin(), change.replaced.end());
   }
   const auto is_right = [&](const std::vector<Words>& blocks) {
     const Words words = first_of(blocks);
-    const bool stands = words == due.words || ((due.is_open || has_marks) && is_made_of(words, versions));
+    const bool stands =
+        words == due.words || ((due.has_conflict || has_marks) && is_made_of(words, versions));
     return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), keep));
   };
   if (is_right(requests) && is_right(others)) return text;
@@ -281,25 +298,34 @@ std::optional<fs::path> restore(const RequestSnapshot& snap, const Suspect& susp
 
 // ---- Finding the cards
 
-std::map<std::string, fs::path> files_by_key(const fs::path& hub) {
-  std::map<std::string, fs::path> files;
+/// Where cards may have been moved to: what lay there before is a card of its own.
+std::multimap<std::string, fs::path> new_files_by_key(const fs::path& hub, const RequestSnapshot& snap) {
+  std::set<fs::path> known;
+  for (const Card& card : snap.cards) known.insert(card.path);
+  std::multimap<std::string, fs::path> files;
   for (const cards::SectionCards& section : cards::collect(config::load_config(hub))) {
-    for (const cards::CardRecord& card : section.cards) files.emplace(card.key, card.path);
+    for (const cards::CardRecord& card : section.cards) {
+      if (!known.contains(card.path)) files.emplace(card.key, card.path);
+    }
   }
   return files;
 }
 
 std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& snap) {
   std::vector<Suspect> found;
-  std::optional<std::map<std::string, fs::path>> by_key;
+  std::optional<std::multimap<std::string, fs::path>> by_key;
   for (const Card& card : snap.cards) {
     fs::path file = card.path;
     if (!is_file(file)) {
-      if (!by_key) by_key = files_by_key(hub);
-      file = (*by_key)[card.key];
+      if (!by_key) by_key = new_files_by_key(hub, snap);
+      const auto [first, last] = by_key->equal_range(card.key);
+      const auto moved = std::find_if(first, last, [&](const auto& entry) {
+        return is_card(readable_text(entry.second).value_or(""), card.key, card.heading);
+      });
+      if (moved == last) continue;
+      file = moved->second;
     }
-    if (file.empty()) continue;
-    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.key, {}}});
+    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.key, card.heading, {}}});
     std::vector<std::string>& files = suspect.history.files;
     for (const fs::path& place : {card.path, file}) {
       const std::optional<std::string> inside = below(place, hub);
@@ -381,8 +407,8 @@ std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& sna
                                  std::optional<Date> today) {
   const std::string log = fill(RESTORED_LOG, {{"job_id", field_text(job_id, "?")}});
   std::vector<std::string> warnings;
-  const auto warn = [&](const char* text, const Suspect& suspect, const fs::path& copy = {}) {
-    warnings.push_back(fill(text, {{"name", suspect.file.filename().string()}, {"copy", path_text(copy)}}));
+  const auto warn = [&](const char* text, const Suspect& suspect, const std::string& end = "") {
+    warnings.push_back(fill(text, {{"name", suspect.file.filename().string()}}) + end);
   };
   try {
     const fs::path root = resolve(hub);
@@ -396,9 +422,9 @@ std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& sna
     }
     for (const Suspect& suspect : suspects) {
       try {
-        if (const auto copy = restore(snap, suspect, log, today)) warn(WARNING, suspect, *copy);
+        if (const auto copy = restore(snap, suspect, log, today)) warn(WARNING, suspect, path_text(*copy));
       } catch (const std::exception& error) {
-        swallowed("The request guard could not check " + suspect.file.string(), error);
+        warn(FAILED, suspect, error.what());
       }
     }
   } catch (const std::exception& error) {

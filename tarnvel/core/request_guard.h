@@ -17,7 +17,7 @@ namespace tarnvel::request {
 struct RequestSnapshot {
   struct Card {
     fs::path path;
-    std::string key;
+    std::string key, heading;
     std::vector<std::string> blocks;  // the Request, and any further section of that name
     std::string other;                // the Request's second version, while nobody has chosen after a merge
     std::string next_heading;         // the line that follows the first; may be empty
@@ -38,7 +38,8 @@ RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later);
 /// a copy of the card as it was, for what a person writes in an editor meanwhile looks like an agent's. What
 /// a person wrote through the engine stays, and so does what git knows to be a person's (`History`). Where
 /// both changed a Request they are merged; where git cannot, any text will do that leaves nothing out on
-/// which all agree, and adds nothing. While git does not answer, nothing is written, and the warning says so.
+/// which all agree, and adds nothing. While git does not answer, nothing is written, and the warning says so,
+/// as it says why words could not be put back.
 std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& snap,
                                  const std::string& job_id = "", std::optional<Date> today = {});
 

@@ -13,16 +13,27 @@
 namespace tarnvel::request {
 namespace {
 
-const std::string CARD = "hub/cards/a/k-1.md";
+/// In a folder whose name git quotes.
+const std::string CARD = "hub/cards/\"a\\/k-1.md";
+
+const std::string BEN = R"(
+ben() {
+  git clone -q . ../ben
+  cd ../ben
+  git config user.name Ben
+  git config user.email ben@example.test
+}
+)";
 
 std::string story(const std::string& words) {
   return "---\ncard:\n  key: K-1\n---\n# Login\n\n" + render_request_block("Ana", "2025-03-01", words) +
          "\n## Plan\n\nSteps.\n\n## Progress log\n";
 }
 
-/// Runs lines of a shell, in which `$CARD` is the card, and fails the test when one of them fails.
+/// Runs lines of a shell and fails the test when one of them fails. `$CARD` is the card, and `ben` goes to a
+/// new clone of Ben's.
 void sh(const fs::path& folder, const std::string& lines) {
-  const RunResult result = run({"sh", "-ec", "CARD=" + CARD + "\n" + lines}, {.cwd = folder});
+  const RunResult result = run({"sh", "-ec", "CARD='" + CARD + "'\n" + BEN + lines}, {.cwd = folder});
   EXPECT_TRUE(result.ok()) << lines << "\n" << result.text();
 }
 
@@ -143,16 +154,16 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
       // She has moved the story while Ben wrote in it.
       {"mkdir hub/cards/b; mv $CARD hub/cards/b",
        "git add .; git commit -qm Work; git pull -q --no-rebase --no-edit", "Green. Large."},
+      {"ben; sed -i 's/Login/Sign in/; s/Blue/Pink/' $CARD; git commit -qam Pink; cd ../ana; mkdir "
+       "hub/cards/b; mv $CARD hub/cards/b",
+       "git add .; git commit -qm Work; git pull -q --no-rebase --no-edit ../ben main", "Pink. Large."},
       // Ben has deleted the story, and the agent keeps it.
-      {"git clone -q . ../ben; cd ../ben; git rm -q $CARD; git -c user.name=B -c user.email=b@x commit -qm "
-       "Gone",
+      {"ben; git rm -q $CARD; git commit -qm Gone",
        "echo - >> $CARD; git commit -qam Work; git pull -q --no-rebase ../ben main || git add .; git commit "
        "-qm Kept",
        "Blue. Large."},
       // Ben has merged two versions and chosen his own; the agent takes the other.
-      {"git clone -q . ../ben; cd ../ben; git config user.name B; git config user.email b@x; sed -i "
-       "s/Blue/Pink/ $CARD; "
-       "git commit -qam Pink; git merge -q -s ours --no-edit origin/hers",
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink; git merge -q -s ours --no-edit origin/hers",
        "git pull -q ../ben main; sed -i s/Pink/Green/ $CARD", "Pink. Large., told"},
       // An older checkout is brought up to date.
       {"git switch -q -c work main~1", "git merge -q main", "Blue. Large."},
@@ -185,6 +196,43 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
        "git cherry-pick hers || git checkout -q --theirs $CARD; sed -i s/Green/Teal/ $CARD; git commit -qam "
        "Chosen",
        "Navy. Large., told"},
+      // On her branch she has reworded one line twice, and here another one.
+      {"git switch -q hers; sed -i s/Green/Pink/ $CARD; git commit -qam Pink; git switch -q main; sed -i "
+       "s/Large/Huge/ $CARD; git commit -qam Huge",
+       "git merge -q --squash hers; sed -i '/^Huge/a Red.' $CARD", "Pink. Huge., told"},
+      // Only the last commit of her branch is picked.
+      {"git switch -q hers; sed -i s/Large/Huge/ $CARD; git commit -qam Huge; git switch -q main",
+       "git cherry-pick hers", "Blue. Huge."},
+      // Ben has reworded since what her branch says, too.
+      {"ben; sed -i s/Blue/Green/ $CARD; git commit -qam Green; sed -i s/Green/Pink/ $CARD; git commit -qam "
+       "Pink",
+       "git pull -q ../ben main; git cherry-pick hers || sed -i 's/^>>>>>>>.*/>>>>>>> hers/' $CARD",
+       "<<<<<<< HEAD\nPink.\n=======\nGreen.\n>>>>>>> hers Large."},
+      // Ben has made another story with the same key, and the agent gives it a new one.
+      {"ben; mkdir hub/cards/b; sed s/Blue/Pink/ $CARD > hub/cards/b/k-1.md; git add .; git commit -qm Login",
+       "git pull -q --no-rebase --no-edit ../ben main", "Blue. Large."},
+      {"ben; mkdir hub/cards/b; sed 's/Login/Fees/; s/Blue/Pink/' $CARD > hub/cards/b/k-1.md; git add .; git "
+       "commit -qm Fees",
+       "git pull -q --no-rebase --no-edit ../ben main; cd hub/cards/b; sed s/K-1/K-2/ k-1.md > k-2.md; rm "
+       "k-1.md",
+       "Blue. Large."},
+      // Hers gets the new key, and in the other one nobody has written a Request.
+      {"mkdir hub/cards/b; sed 's/Login/Fees/; /^## 📝/,/^Large/d' $CARD > hub/cards/b/k-1.md",
+       "sed s/K-1/K-2/ $CARD > hub/cards/k-2.md; rm $CARD", "none"},
+      // A story was moved twice, and the old copy goes.
+      {"mkdir hub/cards/b; sed s/Blue/Pink/ $CARD > hub/cards/b/k-1.md", "rm $CARD", "Pink. Large."},
+      // Ben has written a further section.
+      {"ben; sed -i 's/^## Plan/## 📝 Request of the desk\\n\\nA list.\\n\\n&/' $CARD; git commit -qam Desk",
+       "git pull -q --no-rebase --no-edit ../ben main", "Blue. Large."},
+      {"true", "sed -i 's/^## Plan/## 📝 Request of the desk\\n\\nRed.\\n\\n&/' $CARD; git commit -qam Work",
+       "Blue. Large., told"},
+      // Git has lost what he wrote.
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink",
+       "git pull -q ../ben main; rm -f .git/objects/$(git rev-parse HEAD:$CARD | sed 's/../&\\//')",
+       "Pink. Large., told"},
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink",
+       "git pull -q ../ben main; rm -f .git/objects/$(git rev-parse HEAD | sed 's/../&\\//')",
+       "Pink. Large., told"},
       // As in a submodule.
       {"git switch -q --detach", "git fetch -q; git switch -q --detach origin/main", "Green. Large."},
       // A clone without history.

@@ -177,6 +177,17 @@ TEST_F(RequestGuard, writes_nothing_while_git_refuses_to_tell_whose_words_they_a
   EXPECT_EQ(read_text(file), card("Green."));
 }
 
+TEST_F(RequestGuard, says_in_the_job_why_it_could_not_put_the_words_back) {
+  const RequestSnapshot snap = snapshot(hub);
+  put(card("Red."));
+  folder.write("registry/request-edits", "a file where the folder of the copies belongs");
+  const Env registry("TARNVEL_REGISTRY_DIR", (folder / "registry").string());
+  EXPECT_THAT(enforce(hub, snap),
+              ElementsAre(StartsWith(
+                  "⚠ request guard: S-1.md — the 📝 Request has changed, and could not be put back: ")));
+  EXPECT_EQ(read_text(file), card("Red."));
+}
+
 TEST_F(RequestGuard, marks_beside_the_request_hide_nothing) {
   const RequestSnapshot snap = snapshot(hub);
   put(card("Red.") + MARKS);
@@ -198,6 +209,38 @@ TEST_F(RequestGuard, what_two_people_changed_is_merged) {
   put(card("Blue.\n\nLarge.\n\nSquare."));
   EXPECT_EQ(restored(snap), 1u);
   EXPECT_EQ(read_text(file), merged + RESTORED);
+}
+
+TEST_F(RequestGuard, what_people_write_in_further_sections_stays) {
+  const auto text = [](const std::string& words) {
+    return FRONT + TOP + request("Blue.") + "## 📝 Request of the desk\n\n" + words + "\n\n" + REST;
+  };
+  put(text("Short.\n\nPlain."));
+  share_with_a_colleague();
+  put(text("Long.\n\nPlain."));
+  commit("ours", "ana@example.test");
+  const RequestSnapshot snap = snapshot(hub);
+  colleague_commits(text("Short.\n\nFine."));
+  const std::string merged = text("Long.\n\nFine.");
+  EXPECT_EQ(restored(snap), 0u);
+  EXPECT_EQ(read_text(file), merged);
+  put(replace_all(merged, "Blue", "Red"));
+  EXPECT_EQ(restored(snap), 1u);
+  EXPECT_EQ(read_text(file), merged + RESTORED);
+}
+
+TEST_F(RequestGuard, two_people_may_each_have_written_a_request) {
+  put(FRONT + TOP + REST);
+  share_with_a_colleague();
+  put(card("Blue."));
+  commit("ours", "ana@example.test");
+  const RequestSnapshot snap = snapshot(hub);
+  colleague_commits(card("Green."), "bo@example.test", "ours");
+  for (const std::string& both :
+       {request("Blue.") + request("Green."), request("Green.") + request("Blue.")}) {
+    put(FRONT + TOP + both + REST);
+    EXPECT_EQ(restored(snap), 0u) << both;
+  }
 }
 
 TEST_F(RequestGuard, what_git_cannot_merge_may_be_chosen_and_not_invented) {

@@ -17,6 +17,7 @@ namespace tarnvel::request {
 namespace {
 
 constexpr double GIT_TIMEOUT = 20;  // seconds
+constexpr std::string_view NUL("\0", 1);
 
 using Histories = std::vector<History*>;
 using Names = std::vector<std::string>;
@@ -40,7 +41,7 @@ std::string range(const Names& tips, const Names& known) {
 }
 
 /// How a file below the hub differs between a commit and one of its parents. The texts are named by git's
-/// ids, and a missing one by an id that git does not know.
+/// ids, and a missing one by nothing but zeros.
 struct Edit {
   std::string commit, file, before, after;
 };
@@ -48,56 +49,65 @@ struct Edit {
 /// Of all cards, the oldest first.
 std::vector<Edit> edits_in(const fs::path& hub, const std::string& range) {
   constexpr char START = '\x1E';
-  const std::string log =
-      ask(hub,
-          {"-c", "core.quotePath=false", "-c", "log.diffMerges=separate", "log", "--ignore-missing",
-           "--stdin", "--full-history", "--root", "-m", "--no-renames", "--relative", "--raw", "--no-abbrev",
-           "--topo-order", "--reverse", "--format=%x1E%H"},
-          range + "--\ncards\n");
+  const std::string log = ask(hub,
+                              {"-c", "log.diffMerges=separate", "log", "--ignore-missing", "--stdin",
+                               "--full-history", "--root", "-m", "--no-renames", "--relative", "--raw", "-z",
+                               "--no-abbrev", "--topo-order", "--reverse", "--format=%x1E%H"},
+                              range + "--\ncards\n");
   std::vector<Edit> edits;
   std::string commit;
-  for (const std::string_view line : lines_lf(log)) {
-    if (line.starts_with(START)) commit = line.substr(1);
-    if (!line.starts_with(':')) continue;
-    // ":100644 100644 <id before> <id after> M", a tab and the name.
-    const std::size_t tab = line.find('\t');
-    const std::vector<std::string_view> fields = split(line.substr(0, tab), " ");
+  const std::vector<std::string_view> parts = split(log, NUL);
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    // The first file of a commit stands on a line of its own.
+    const std::string_view part = parts[i].substr(parts[i].starts_with('\n'));
+    if (part.starts_with(START)) commit = part.substr(1);
+    if (!part.starts_with(':')) continue;
+    // ":100644 100644 <id before> <id after> M", and the name.
+    const std::vector<std::string_view> fields = split(part, " ");
     edits.push_back(
-        {commit, std::string(line.substr(tab + 1)), std::string(fields.at(2)), std::string(fields.at(3))});
+        {commit, std::string(parts.at(++i)), std::string(fields.at(2)), std::string(fields.at(3))});
   }
   return edits;
 }
 
-/// The texts that git has under ids, or under names like "1c2d3e4:./cards/a/k-1.md".
-std::map<std::string, std::string> texts_in_git(const fs::path& hub, const std::set<std::string>& names) {
-  const std::string answer =
-      ask(hub, {"cat-file", "--batch"}, join({names.begin(), names.end()}, "\n") + "\n");
+/// The ids of the cards' texts in a commit, by their files.
+std::map<std::string, std::string> cards_in(const fs::path& hub, const std::string& commit) {
+  std::map<std::string, std::string> ids;
+  if (commit == Ends().head) return ids;
+  const std::string listing = ask(hub, {"ls-tree", "-r", "-z", commit, "--", "cards"});
+  for (const std::string_view line : split(listing, NUL)) {
+    // "100644 blob <id>", a tab and the name.
+    const std::size_t tab = line.find('\t');
+    if (tab != line.npos) ids.emplace(line.substr(tab + 1), split(line.substr(0, tab), " ").back());
+  }
+  return ids;
+}
+
+/// The texts that git has under ids, but for those of missing files.
+std::map<std::string, std::string> texts_in_git(const fs::path& hub, std::set<std::string> ids) {
+  std::erase_if(ids, [](const std::string& id) { return id.find_first_not_of('0') == id.npos; });
+  const std::string answer = ask(hub, {"cat-file", "--batch"}, join({ids.begin(), ids.end()}, "\n") + "\n");
   std::map<std::string, std::string> texts;
   std::string_view rest = answer;
-  for (const std::string& name : names) {
+  for (const std::string& id : ids) {
     // "<id> blob <size>", and the text on lines of its own.
     const std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     const std::vector<std::string_view> fields = split(line, " ");
     const auto size = fields.size() == 3 && fields[1] == "blob" ? parse_int(fields[2]) : std::nullopt;
-    if (!size) continue;
-    texts[name] = fold_newlines(std::string(rest.substr(0, static_cast<std::size_t>(*size))));
+    if (!size) throw NoAnswer();
+    texts[id] = fold_newlines(std::string(rest.substr(0, static_cast<std::size_t>(*size))));
     rest.remove_prefix(std::min(static_cast<std::size_t>(*size) + 1, rest.size()));
   }
   return texts;
 }
 
-/// The Requests of the card; nothing in another one's text, and while nobody has chosen after a merge.
-std::optional<std::vector<Words>> version_in(const std::string& text, const std::string& file,
-                                             const History& card) {
-  const auto [first, second] = merges::versions(text);
-  std::vector<Words> blocks = requests_of(first);
-  const bool is_it = contains(card.files, file) || key_of(first) == card.key;
-  if (!is_it || blocks != requests_of(second)) return {};
-  return blocks;
+bool has_new_words(const Change& change) {
+  return !std::ranges::all_of(change.replaced, [&](const Words& words) { return words == change.words(); });
 }
 
-/// What the edits did to the Requests, whoever made them. `head` is where the job began.
+/// What the edits did to the Requests, whoever made them, and those that left a card with several. `head` is
+/// where the job began. Adds the places that cards had there to their `files`.
 std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, const fs::path& hub,
                                                    const std::string& head, const Histories& cards) {
   const auto file_name = [](const std::string& file) { return file.substr(file.rfind('/') + 1); };
@@ -107,16 +117,29 @@ std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, cons
   }
   std::erase_if(edits, [&](const Edit& edit) { return !by_name.contains(file_name(edit.file)); });
   if (edits.empty()) return {};
-  const auto at_start = [&](const History& card) { return head + ":./" + card.files[0]; };
+  std::map<std::string, std::string> at_start = cards_in(hub, head);
   std::set<std::string> ids;
   for (const Edit& edit : edits) {
     ids.insert({edit.before, edit.after});
-    for (const History* card : by_name[file_name(edit.file)]) ids.insert(at_start(*card));
+    for (const History* card : by_name[file_name(edit.file)]) ids.insert(at_start[card->files[0]]);
   }
-  const std::map<std::string, std::string> texts = texts_in_git(hub, ids);
-  const auto version = [&](const std::string& id, const std::string& file, const History& card) {
+  const std::map<std::string, std::string> texts = texts_in_git(hub, std::move(ids));
+  // Nothing without the card, and while nobody has chosen after a merge.
+  const auto version = [&](const std::string& id) -> std::optional<std::vector<Words>> {
     const auto text = texts.find(id);
-    return text == texts.end() ? std::nullopt : version_in(text->second, file, card);
+    if (text == texts.end()) return {};
+    const auto [first, second] = merges::versions(text->second);
+    std::vector<Words> blocks = requests_of(first);
+    if (blocks != requests_of(second)) return {};
+    return blocks;
+  };
+  // What lies there now, beside the card, is another one. The edit may have changed the heading.
+  const auto is_elsewhere = [&](const Edit& edit, const History& card) {
+    const auto is_it = [&](const std::string& id) {
+      const auto text = texts.find(id);
+      return text != texts.end() && is_card(text->second, card.key, card.heading);
+    };
+    return !is_file(hub / edit.file) && (is_it(edit.before) || is_it(edit.after));
   };
 
   struct Touch {
@@ -127,12 +150,15 @@ std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, cons
   std::map<History*, std::vector<Touch>> touches;
   for (const Edit& edit : edits) {
     for (History* card : by_name[file_name(edit.file)]) {
+      if (!contains(card->files, edit.file)) {
+        if (!is_elsewhere(edit, *card)) continue;
+        card->files.push_back(edit.file);
+      }
       std::vector<Touch>& all = touches[card];
       // A merge has several parents, and a move two files.
       if (all.empty() || all.back().commit != edit.commit) all.push_back({edit.commit});
-      if (const auto before = version(edit.before, edit.file, *card))
-        all.back().before.push_back(first_of(*before));
-      if (auto after = version(edit.after, edit.file, *card)) all.back().after = std::move(after);
+      if (const auto before = version(edit.before)) all.back().before.push_back(first_of(*before));
+      if (auto after = version(edit.after)) all.back().after = std::move(after);
     }
   }
   std::map<History*, std::vector<Change>> found;
@@ -141,11 +167,9 @@ std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, cons
       if (!touch.after) continue;
       // As in a shallow clone, and for a card that was moved in two steps.
       if (touch.before.empty())
-        touch.before = {
-            first_of(version(at_start(*card), card->files[0], *card).value_or(std::vector<Words>()))};
-      const auto is_same = [&](const Words& words) { return words == first_of(*touch.after); };
-      if (!std::ranges::all_of(touch.before, is_same))
-        found[card].push_back({touch.commit, std::move(touch.before), std::move(*touch.after)});
+        touch.before = {first_of(version(at_start[card->files[0]]).value_or(std::vector<Words>()))};
+      Change change = {touch.commit, std::move(touch.before), std::move(*touch.after)};
+      if (change.after.size() > 1 || has_new_words(change)) found[card].push_back(std::move(change));
     }
   }
   return found;
@@ -176,16 +200,21 @@ void add(std::vector<Edit> edits, const fs::path& hub, const Ends& before, const
   const std::set<std::string> by_agents = made_by_agents(hub, before, commits);
   for (auto& [card, changes] : found) {
     for (Change& change : changes) {
-      if (by_agents.contains(change.commit)) {
+      const bool is_persons = !by_agents.contains(change.commit);
+      // Of those from before the job a person may have replaced some.
+      if (is_persons && list != &History::past)
+        card->sections.insert(card->sections.end(), change.after.begin(), change.after.end());
+      if (!has_new_words(change)) continue;
+      if (!is_persons) {
         card->by_agents.push_back(change.words());
         continue;
       }
       for (const Change& earlier : card->*list) {
-        if (!contains(change.before, earlier.words())) continue;
-        for (std::size_t i = earlier.before.size(); i-- > 0;) {
+        if (!contains(change.replaced, earlier.words())) continue;
+        for (std::size_t i = earlier.replaced.size(); i-- > 0;) {
           // Where it began comes first, also when they have come back to those words since.
-          if (i == 0 || !contains(change.before, earlier.before[i]))
-            change.before.insert(change.before.begin(), earlier.before[i]);
+          if (i == 0 || !contains(change.replaced, earlier.replaced[i]))
+            change.replaced.insert(change.replaced.begin(), earlier.replaced[i]);
         }
       }
       (card->*list).push_back(std::move(change));
@@ -225,6 +254,19 @@ std::string key_of(std::string_view text) {
   }
 }
 
+std::string heading_of(std::string_view text) {
+  const auto front = front_matter(text);
+  const std::size_t start = find_line(text, "# ", front ? front->end : 0);
+  return start == text.npos ? ""
+                            : std::string(trim_right(text.substr(start, text.find('\n', start) - start)));
+}
+
+bool is_card(std::string_view text, const std::string& key, const std::string& heading) {
+  if (key_of(text) != key) return false;
+  const std::string found = heading_of(text);
+  return found == heading || found.empty() || heading.empty();
+}
+
 Ends find_ends(const fs::path& hub) {
   if (!has_repository(hub)) return {};
   constexpr int NO_COMMIT = 1;
@@ -242,7 +284,9 @@ Ends find_ends(const fs::path& hub) {
 
 void find_gained(const fs::path& hub, const Ends& before, const Histories& cards) {
   if (before.all.empty() && !has_repository(hub)) return;
-  // Without the commit that the job began with, all before it would look gained.
+  // Git's log passes over commits that are gone: without the present one nothing would look gained, without
+  // the one that the job began with all before it.
+  find_ends(hub);
   if (contains(before.all, before.head)) ask(hub, {"rev-parse", "--verify", before.head + "^{commit}"});
   add(edits_in(hub, range(NOW, {before.head})), hub, before, cards, &History::gained);
 }

@@ -27,6 +27,11 @@ std::vector<Words> requests_of(std::string_view text);
 Words first_of(const std::vector<Words>& blocks);
 /// "" for a text that is no card.
 std::string key_of(std::string_view text);
+/// "# [S-1] Loans"; "" without one.
+std::string heading_of(std::string_view text);
+/// Whether a text is that card, wherever it lies. Two people's cards can have the same key, so that the
+/// heading counts, too, unless one of them has none.
+bool is_card(std::string_view text, const std::string& key, const std::string& heading);
 
 /// Where the history of the hub's clone ends; nowhere without a repository.
 struct Ends {
@@ -38,23 +43,25 @@ Ends find_ends(const fs::path& hub);
 /// By one commit. One that merely carries the words on is none, nor is one without the card.
 struct Change {
   std::string commit;
-  std::vector<Words> before = {};  // all that led to it, the oldest first; at least one
-  std::vector<Words> after = {};   // with any further section
+  std::vector<Words> replaced = {};  // all versions since the change began, the oldest first; at least one
+  std::vector<Words> after = {};     // with any further section
 
   Words words() const { return first_of(after); }
 };
 
 struct History {
-  std::string key;                 // of the card
-  std::vector<std::string> files;  // below the hub: where it lay when the job began, and where it lies now
+  std::string key, heading;  // of the card
+  // Below the hub: where it lay when the job began, where it lies now, and its other places in commits.
+  std::vector<std::string> files;
 
   // Each with the oldest first:
   std::vector<Change> gained = {};     // the checkout has it since the job began, or will with an open merge
   std::vector<Change> elsewhere = {};  // on other branches and in stashes
   std::vector<Change> past = {};       // the checkout had it before the job
   std::vector<Words> by_agents = {};   // what agents committed during the job
+  std::vector<Words> sections = {};    // all Requests of persons' versions, but for those of `past`
 };
-/// Fills in `gained`. In those commits a card may have had another place in the hub.
+/// Fills in `gained`.
 void find_gained(const fs::path& hub, const Ends& before, const std::vector<History*>& cards);
 /// Fills in `elsewhere` and `past`, which can take seconds.
 void find_others(const fs::path& hub, const Ends& before, std::vector<History*> cards);
