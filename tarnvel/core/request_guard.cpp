@@ -258,14 +258,17 @@ std::string corrected(const std::string& text, const Suspect& suspect, const std
   const auto keep = [&](const Words& block) {
     return block != due.words && (noted || is_made_of(block, sections));
   };
-  // Git's marks stay until somebody chooses, also round words that one side has replaced since.
+  // Git's marks stay until somebody chooses, also round words that one side has replaced since: unless an
+  // agent has put them there again.
   const bool has_marks = first_of(requests) != first_of(others);
-  std::vector<Words> versions = due.versions;
+  std::vector<Words> all_versions = due.versions;
   for (const Change& change : suspect.history.gained) {
-    if (has_marks) versions.insert(versions.end(), change.replaced.begin(), change.replaced.end());
+    if (has_marks) all_versions.insert(all_versions.end(), change.replaced.begin(), change.replaced.end());
   }
   const auto is_right = [&](const std::vector<Words>& blocks) {
     const Words words = first_of(blocks);
+    const std::vector<Words>& versions =
+        contains(suspect.history.by_agents, words) ? due.versions : all_versions;
     const bool stands =
         words == due.words || ((due.has_conflict || has_marks) && is_made_of(words, versions));
     return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), keep));

@@ -208,6 +208,11 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
        "Pink",
        "git pull -q ../ben main; git cherry-pick hers || sed -i 's/^>>>>>>>.*/>>>>>>> hers/' $CARD",
        "<<<<<<< HEAD\nPink.\n=======\nGreen.\n>>>>>>> hers Large."},
+      // The agent puts words there that Ben has replaced, and git cannot merge them.
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink; sed -i s/Pink/Green/ $CARD; git commit -qam "
+       "Green; cd ../ana; sed -i s/Blue/Navy/ $CARD",
+       "sed -i s/Navy/Pink/ $CARD; git commit -qam Work; git pull -q --no-rebase ../ben main || true",
+       "Navy.\nGreen. Large., told"},
       // Ben has made another story with the same key, and the agent gives it a new one.
       {"ben; mkdir hub/cards/b; sed s/Blue/Pink/ $CARD > hub/cards/b/k-1.md; git add .; git commit -qm Login",
        "git pull -q --no-rebase --no-edit ../ben main", "Blue. Large."},

@@ -138,7 +138,9 @@ fs::path workdir(const fs::path& hub);
 /// Brackets a job in which agents work: remembers the hub's requests and which cards are open.
 class Guards {
  public:
-  explicit Guards(const fs::path& hub);
+  /// Beside agents that may not write files, nothing is an agent's that changes in a request: a person is at
+  /// work in an editor.
+  explicit Guards(const fs::path& hub, bool may_write = true);
   ~Guards();
   Guards(const Guards&) = delete;
   Guards& operator=(const Guards&) = delete;

@@ -40,15 +40,16 @@ Guarded under_guard(const fs::path& hub) {
   return newest;
 }
 
-Guarded guard(const fs::path& hub) {
+Guarded guard(const fs::path& hub, bool may_write) {
   // Asked first: the other job may restore and end while we read what its agent has done.
   const Guarded earlier = under_guard(hub);
-  Before now = {request::snapshot(hub), done_guard::snapshot(hub)};
+  Before now = {may_write ? request::snapshot(hub) : request::RequestSnapshot(), done_guard::snapshot(hub)};
   if (earlier) {
-    now.requests = request::merged(earlier->requests, now.requests);
+    if (may_write) now.requests = request::merged(earlier->requests, now.requests);
     now.states = done_guard::merged(earlier->states, std::move(now.states));
   }
   const Guarded before = std::make_shared<Before>(std::move(now));
+  if (!may_write) return before;
   const std::lock_guard lock(mutex);
   guarded_hubs.emplace(hub, before);
   return before;
@@ -91,9 +92,9 @@ struct Guards::Snapshots {
   Guarded before;
 };
 
-Guards::Guards(const fs::path& hub) : snapshots_(std::make_unique<Snapshots>()) {
+Guards::Guards(const fs::path& hub, bool may_write) : snapshots_(std::make_unique<Snapshots>()) {
   snapshots_->hub = hub;
-  snapshots_->before = guard(hub);
+  snapshots_->before = guard(hub, may_write);
 }
 
 Guards::~Guards() = default;

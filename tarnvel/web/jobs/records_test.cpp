@@ -14,6 +14,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 
 TEST(Records, a_live_line_gives_way_and_old_lines_go) {
   JobRecord record({});
@@ -153,6 +154,22 @@ TEST(Guards, a_job_that_begins_beside_another_does_not_take_that_agents_words_fo
   put("K-2", "Square.");
   EXPECT_THAT(chat.enforce("chat"), ElementsAre(HasSubstr("K-2.md")));
   EXPECT_THAT(hub.read("cards/a/K-1.md"), HasSubstr("Blue."));
+}
+
+TEST(Guards, words_that_change_beside_an_agent_that_only_reads_are_a_persons) {
+  const testing::Folder hub;
+  hub.write("tarnvel.yml", "project: {id: p, name: P}\n");
+  const auto put = [&](const std::string& words) {
+    hub.write_card("a/K-1.md", "key: K-1", "## 📝 Request\n\n" + words + "\n\n## Progress log\n");
+  };
+  put("Blue.");
+  Guards check(hub.path(), false);
+  put("Green.");
+  Guards job(hub.path());
+  EXPECT_THAT(check.enforce("check"), IsEmpty());
+  put("Red.");
+  EXPECT_THAT(job.enforce("job"), ElementsAre(HasSubstr("K-1.md")));
+  EXPECT_THAT(hub.read("cards/a/K-1.md"), HasSubstr("Green."));
 }
 
 TEST(Rebuild, the_last_request_is_always_built_and_a_failure_only_reported) {

@@ -55,7 +55,7 @@ class Job {
     std::optional<Guards> guards;
     attempt([&] {
       if (!context.exe.empty() || harness::get(context.runtime).id != harness::DEFAULT_ID)
-        guards.emplace(context.hub);
+        guards.emplace(context.hub, may_write);
       work();
     });
     attempt([&] {
@@ -77,6 +77,7 @@ class Job {
 
   const std::shared_ptr<JobRecord> record;
   RunContext context;
+  bool may_write = true;  // whether its agents may
 
  private:
   void attempt(const std::function<void()>& step) {
@@ -213,6 +214,7 @@ void _run_knowledge_job(const fs::path& hub, const std::string& agent, const std
 void _run_discovery_job(const fs::path& hub, const std::string& agent, const std::string& model,
                         const DiscoveryJob& wanted) {
   Job job(_discovery_jobs.find(hub.string()), "discovery", hub, {agent, model, wanted.effort});
+  job.may_write = false;
   job.run([&] {
     discovery::discover(hub, wanted.scope.brief(wanted.requirement), wanted.text_only, job.call());
   });
@@ -221,6 +223,7 @@ void _run_discovery_job(const fs::path& hub, const std::string& agent, const std
 void _run_addcard_job(const std::string& job_id, const fs::path& hub, const std::string& agent,
                       const AddcardJob& wanted) {
   Job job(_addcard_jobs.find(job_id), job_id, hub, {agent, wanted.model, wanted.effort});
+  job.may_write = false;
   job.run([&] {
     const Map added = discovery::add_cards(hub, wanted.section, wanted.section_title,
                                            wanted.scope.brief(wanted.requirement), wanted.actor, job.call());
@@ -231,6 +234,7 @@ void _run_addcard_job(const std::string& job_id, const fs::path& hub, const std:
 void _run_intake_job(const std::string& job_id, const fs::path& hub, const std::string& agent,
                      const std::string& key, const IntakeJob& wanted) {
   Job job(_intake_jobs.find(job_id), job_id, hub, {agent, wanted.model, wanted.effort});
+  job.may_write = false;
   job.run([&] {
     job.record->set("created", discovery::intake(hub, key, wanted.actor, job.call()).get("created"));
     if (agent.empty()) job.record->line("no agent on this machine — left in the inbox for the next session");
@@ -240,6 +244,7 @@ void _run_intake_job(const std::string& job_id, const fs::path& hub, const std::
 void _run_scopecheck_job(const std::string& job_id, const fs::path& hub, const std::string& agent,
                          const std::string& key, const ScopecheckJob& wanted) {
   Job job(_scope_jobs.find(job_id), job_id, hub, {agent, wanted.model, wanted.effort});
+  job.may_write = false;
   job.run([&] {
     const Config cfg = config::load_config(hub);
     const auto change = replan_watch::record_named(cfg, key, wanted.record);
@@ -270,6 +275,7 @@ void _run_breakdown_job(const std::string& job_id, const fs::path& hub, const st
                         const std::string& key, const BreakdownJob& wanted) {
   Job job(_breakdown_jobs.find(job_id), job_id, hub, {agent, wanted.model, wanted.effort});
   job.record->set("kind", "breakdown");
+  job.may_write = false;
   job.run([&] {
     discovery::propose_breakdown(hub, key, {wanted.extra, wanted.feedback}, wanted.actor, job.call());
   });
