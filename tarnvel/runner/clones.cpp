@@ -122,8 +122,14 @@ fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cl
   throw ProcessError("the hub could not be cloned: " + problem);
 }
 
+void set(const fs::path& clone, const std::string& name, const std::string& value,
+         const std::string& pattern) {
+  if (identity::git_output({"config", "--local", "--get", name}, clone, GIT_TIMEOUT) != value + "\n")
+    git({"config", "--replace-all", name, value, pattern}, clone);
+}
+
 void renew_login(const fs::path& clone) {
-  git({"config", "--replace-all", "credential.helper", credential_helper(), "runner credential$"}, clone);
+  set(clone, "credential.helper", credential_helper(), "runner credential$");
 }
 
 bool is_clone_of(const fs::path& folder, const std::string& url) {

@@ -20,6 +20,10 @@ std::string git_without_hooks(const std::vector<std::string>& args, const fs::pa
 
 /// The hub's folder in the new clone. Leaves nothing behind when it fails, with `ProcessError`.
 fs::path clone(const std::string& url, const fs::path& folder, bool of_paired_cloud);
+/// Changes a setting of git's, or those of its values that match the pattern, only where it differs: git
+/// flushes none, and a loss of power would take them all.
+void set(const fs::path& clone, const std::string& name, const std::string& value,
+         const std::string& pattern = ".*");
 /// Lets git find this program, which may have moved since the clone was made.
 void renew_login(const fs::path& clone);
 bool is_clone_of(const fs::path& folder, const std::string& url);

@@ -118,6 +118,7 @@ std::vector<Delivery> Outbox::deliver_late_work() {
   for (const fs::path& clone : std::set(late_)) {
     Delivery delivery = is_dir(clone) ? deliver_from(clone) : Delivery();
     if (!delivery.is_final) continue;
+    if (!delivery.problem.empty()) WorkingCopy(clone).tell_next_job(delivery.problem);
     late_.erase(clone);
     save();
     deliveries.push_back(std::move(delivery));

@@ -256,6 +256,19 @@ TEST_F(Recovery, a_loss_of_power_loses_no_work_that_waits) {
   EXPECT_EQ(read_text(line.substr(line.find(" in /") + 4) + "/later.md"), "later.md");
 }
 
+TEST_F(Recovery, files_that_a_loss_of_power_has_emptied_reach_nobody) {
+  start();
+  EXPECT_EQ(outcome(writes("first.md")), "done: ");
+  const auto settings_written = [&] { return change_time(clone() / ".git/config"); };
+  const auto before = settings_written();
+  write_text(clone() / "first.md", "");
+  const std::string next = writes("next.md");
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_EQ(testing::git(cloud.repository(), {"show", "main:first.md"}), "first.md");
+  EXPECT_EQ(testing::git(clone(), {"show", set_aside(trail(next).front()) + ":first.md"}), "");
+  EXPECT_EQ(settings_written(), before) << "git does not flush them";
+}
+
 TEST_F(Recovery, a_lock_among_gits_objects_is_no_lost_one) {
   start();
   EXPECT_EQ(outcome(writes("first.md")), "done: ");

@@ -9,6 +9,7 @@
 #include "tarnvel/base/entries.h"
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/json.h"
+#include "tarnvel/base/process.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/config.h"
@@ -121,6 +122,13 @@ void hide_private_files(const fs::path& git_folder) {
   hide(git_folder, patterns);
 }
 
+/// Git does not, and a loss of power empties what it wrote in the last half minute. Other programs' data goes
+/// along, so the wait has an end. Windows has no such program.
+void put_on_disk(const fs::path& clone) {
+  constexpr double LONGEST = 10;  // seconds
+  run({"sync", "-f", path_text(clone)}, {.timeout = LONGEST});
+}
+
 /// Name and e-mail; empty when git's own are right.
 List author_of(const fs::path& clone) {
   const auto author = identity::author(clone);
@@ -197,6 +205,12 @@ Delivery WorkingCopy::deliver() {
     swallowed("A person's clone of the hub stays behind", error);
   }
   return delivery;
+}
+
+void WorkingCopy::tell_next_job(const std::string& line) const {
+  Value note = read_note();
+  note["untold"].push_back(line);
+  write_note(note);
 }
 
 Delivery WorkingCopy::share() const {
@@ -287,6 +301,8 @@ std::string WorkingCopy::commit_all(const std::string& message, const List& auth
 }
 
 Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back_to) const {
+  // The commit below may move the branch that `back_to` names.
+  const std::string start = answer({"rev-parse", back_to});
   const std::string name = "set-aside-" + format_time(wall_now(), "%Y%m%d-%H%M%S") + "-" + random_hex(4);
   std::string problem = commit_all("Left by a cloud job");
   if (problem.empty()) problem = git({"branch", name}, path_);
@@ -298,7 +314,7 @@ Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back
   }
   git({"rebase", "--quit"}, path_);
   if (problem.empty())
-    problem = git_without_hooks({"checkout", "--quiet", "--force", "-B", home_, back_to, "--"}, path_);
+    problem = git_without_hooks({"checkout", "--quiet", "--force", "-B", home_, start, "--"}, path_);
   // Else it would be shared with the next job's work.
   if (!problem.empty()) throw ProcessError(what + " cannot be set aside: " + problem);
   return {
@@ -339,16 +355,16 @@ std::vector<std::string> WorkingCopy::mend() {
     git({"merge", "--abort"}, path_);
   // Agents commit, too.
   if (const List author = author_of(path_); !author.empty()) {
-    git({"config", "user.name", author[0].text()}, path_);
-    git({"config", "user.email", author[1].text()}, path_);
+    set(path_, "user.name", author[0].text());
+    set(path_, "user.email", author[1].text());
   }
   // Nobody is there to unlock a key.
-  git({"config", "commit.gpgSign", "false"}, path_);
-  git({"config", "core.fsync", "all"}, path_);
+  set(path_, "commit.gpgSign", "false");
+  set(path_, "core.fsync", "all");
   // Before 2.36 git has another name for it, of which later ones warn.
   const auto settings = identity::git_output({"help", "--config"}, path_, GIT_TIMEOUT);
   if (settings && settings->find("core.fsync\n") == std::string::npos)
-    git({"config", "core.fsyncObjectFiles", "true"}, path_);
+    set(path_, "core.fsyncObjectFiles", "true");
   // The cloud has renamed its usual branch.
   if (answer({"for-each-ref", "refs/heads/" + home_}).empty()) {
     git({"branch", "--move", "--", home_}, path_);
@@ -426,6 +442,8 @@ void WorkingCopy::write_note(const Value& note) const {
   if (note.is_null()) {
     remove_file(note_file());
   } else {
+    // What the job finds and leaves would come back emptied, and count as its work.
+    if (note.map().has("job")) put_on_disk(path_);
     write_private(note_file(), json_pretty(note) + "\n");
   }
 }

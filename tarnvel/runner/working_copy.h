@@ -44,6 +44,8 @@ class WorkingCopy {
   /// unfinished is set aside first; the next one tells people. A person's clone of the hub follows, where
   /// nothing of the person's is in the way. `ProcessError` when git can do nothing with the clone.
   Delivery deliver();
+  /// In its trail. Not while a job is at work here.
+  void tell_next_job(const std::string& line) const;
 
  private:
   Delivery share() const;

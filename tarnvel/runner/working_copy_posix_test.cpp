@@ -296,6 +296,10 @@ TEST_F(WorkingCopies, keep_late_work_and_try_again_with_each_poll) {
   EXPECT_TRUE(eventually([] {
     return state().get("last_error").text().starts_with("late work has not reached the hub: work that conf");
   }));
+  agent.plan({});
+  const std::string next = implement();
+  EXPECT_EQ(outcome(next), "done: ");
+  EXPECT_THAT(trail(next), ElementsAre(StartsWith("⚠ work that conflicts with what others did is kept")));
 }
 
 }  // namespace
