@@ -22,8 +22,9 @@ struct ReadOptions {
 };
 std::string read_text(const fs::path& path, ReadOptions options = {});
 
-/// Whether the bytes are on the disk before they get the file's name, so that a power cut too leaves the old
-/// content or the new one. What can be generated again need not wait for that.
+/// Whether the bytes are on the disk before they get the file's name, and a new file's name when the call
+/// returns, so that a power cut too leaves the old content or the new one. What can be generated again need
+/// not wait for that.
 enum class Flush { YES, NO };
 
 /// Replaces the file by `bytes` at once: whoever reads it, and whenever the process ends, finds the old
@@ -41,7 +42,7 @@ void create_new(const fs::path& path, std::string_view bytes);
 /// Makes a file under the first name that is free: `a.png`, `a-2.png`, `a-3.png`; with a higher `number` from
 /// that one on. Its path.
 fs::path create_free(const fs::path& folder, const fs::path& name, std::string_view bytes, int number = 1);
-/// Adds `line` and an LF in one write.
+/// Adds `line` and an LF in one write, and flushes them.
 void append_line(const fs::path& path, std::string_view line);
 /// With all missing parents.
 void make_folders(const fs::path& folder);
