@@ -85,7 +85,8 @@ std::string render_skill(const Config& cfg, std::string_view name, std::optional
 std::string render_playbook(const Config& cfg, std::string_view name,
                             std::optional<bool> no_code_quotes = {});
 /// The same for an agent on this machine: with the hub's folder, as a word for a shell, where git is told
-/// `-C <hub>`, and with a push of no other branch. Files that a team shares keep that place open.
+/// `-C <hub>`, with a push of no other branch, and without files that a loss of power has emptied. Files that
+/// a team shares keep that place open.
 std::string with_hub_folder(const Config& cfg, std::string_view procedure);
 /// What to read with it: where the hub lies on this machine, and for a role that needs it the code.
 std::string on_this_machine(const Config& cfg, std::string_view name);

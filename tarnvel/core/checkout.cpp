@@ -183,6 +183,21 @@ std::vector<std::string> twice_added_files(const fs::path& path) {
   return files;
 }
 
+std::optional<std::vector<std::string>> emptied_files(const fs::path& folder,
+                                                      const std::vector<std::string>& paths) {
+  // One that was always empty may have other rights now.
+  std::vector<std::string> args = {"-c", "core.fileMode=false", "ls-files", "--modified", "-z", "--"};
+  args.insert(args.end(), paths.begin(), paths.end());
+  const std::optional<std::string> modified = identity::git_output(args, folder, STATUS_TIMEOUT);
+  if (!modified) return {};
+  std::vector<std::string> files;
+  for (const std::string_view name : split(*modified, NUL)) {
+    std::error_code deleted;
+    if (fs::file_size(folder / name, deleted) == 0) files.emplace_back(name);
+  }
+  return files;
+}
+
 std::vector<Ignored> ignored(const fs::path& folder, const std::vector<std::string>& paths) {
   std::string input;
   for (const std::string& path : paths) input += path + '\0';

@@ -58,6 +58,12 @@ bool is_merging(const fs::path& folder);
 std::vector<std::string> unmerged_files(const fs::path& path);
 std::vector<std::string> twice_added_files(const fs::path& path);
 
+/// Those files at or below these paths, relative to `folder`, that are empty while git has words for them.
+/// After a loss of power they are nobody's work: git does not flush what it checks out. Nothing when git does
+/// not answer.
+std::optional<std::vector<std::string>> emptied_files(const fs::path& folder,
+                                                      const std::vector<std::string>& paths);
+
 /// A path that git ignores, and why: ".gitignore, line 12, says `[Rr]eleases/`".
 struct Ignored {
   std::string path, why;

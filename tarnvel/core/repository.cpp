@@ -1,11 +1,17 @@
 #include "tarnvel/core/repository.h"
 
+#include <algorithm>
 #include <iostream>
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/text.h"
 
 namespace tarnvel::repository {
+namespace {
+
+constexpr char BUT[] = ":^";  // git's "!", which bash may replace
+
+}  // namespace
 
 bool is_top(const fs::path& folder) {
   const fs::path git = folder / ".git";
@@ -54,12 +60,18 @@ bool is_private(std::string_view name) {
 }
 
 std::vector<std::string> but_private() {
-  const std::string but = ":^";  // git's "!", which bash may replace
   std::vector<std::string> words;
-  for (const std::string_view files : PRIVATE_FILES) words.push_back(but + std::string(files));
+  for (const std::string_view files : PRIVATE_FILES) words.push_back(BUT + std::string(files));
   // Git fails when a path is ignored that is named without a pattern.
-  words.push_back(but + "[" + SITE[0] + "]" + std::string(SITE.substr(1)) + "/*");
+  words.push_back(BUT + std::string("[") + SITE[0] + "]" + std::string(SITE.substr(1)) + "/*");
   return words;
+}
+
+std::string but(std::string file) {
+  // A pattern for the same reason. Git would take some first signs for more of its own, such as "_".
+  std::ranges::replace_if(
+      file, [](char sign) { return contains(std::string_view("*?[\\"), sign); }, '?');
+  return BUT + file.replace(0, 1, "?");
 }
 
 }  // namespace tarnvel::repository

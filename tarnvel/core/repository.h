@@ -49,5 +49,7 @@ bool is_private(std::string_view name);
 inline constexpr std::string_view PRIVATE_FILES[] = {"*secrets.env", "*/_kb_index*", "*.claude/worktree*"};
 /// Keeps these files and the site out of a command of git that takes whole folders, run in the hub's.
 std::vector<std::string> but_private();
+/// The same for one more file, or for one whose name differs in no more than its strangest signs.
+std::string but(std::string file);
 
 }  // namespace tarnvel::repository

@@ -38,11 +38,13 @@ TEST(Repository, git_takes_whole_folders_without_what_is_private) {
   const testing::Folder repo;
   repo.write("a.txt", "");
   testing::make_repository(repo.path());
-  for (const char* name :
-       {"a.md", "docs/site/b.md", "docs/_kb_index.json", "site/index.html", "x.secrets.env"})
+  for (const char* name : {"a.md", "docs/site/b.md", "docs/_kb_index.json", "site/index.html",
+                           "x.secrets.env", "_x[1].md", "old.md"})
     repo.write("hub/" + std::string(name), "");
+  repo.write(".git/info/exclude", "/hub/site\nold.md\n");
   std::vector<std::string> args = {"add", "--all", "."};
   std::ranges::copy(but_private(), std::back_inserter(args));
+  for (const char* name : {"_x[1].md", "old.md"}) args.push_back(but(name));
   testing::git(repo / "hub", args);
   EXPECT_EQ(testing::git(repo.path(), {"diff", "--cached", "--name-only"}), "hub/a.md\nhub/docs/site/b.md");
 }

@@ -203,9 +203,18 @@ std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
 }
 
 /// What has to be finished before anything is shared; "" when nothing.
-std::string obstacle(const fs::path& hub) {
+std::string obstacle(const fs::path& hub, const std::vector<std::string>& own) {
   const std::string open = merges::obstacle(hub);
   if (!open.empty()) return open;
+  const auto files_now_empty = checkout::emptied_files(hub, own);
+  if (!files_now_empty) throw RuntimeError("git did not answer `git ls-files`");
+  std::string emptied;
+  for (const std::string& file : *files_now_empty) emptied += " " + shell_word(file);
+  if (!emptied.empty()) {
+    const std::string git = "`" + checkout::git_command(hub);
+    return "files are empty for which git has words, as after a loss of power: " + git + "checkout --" +
+           emptied + "` brings them back, " + git + "add" + emptied + "` keeps them empty";
+  }
   // Their marks would reach the others.
   const std::vector<merges::UnchosenFile> files = merges::unchosen_files(hub);
   return files.empty() ? "" : files.front().path + ": " + files.front().why;
@@ -240,7 +249,7 @@ std::optional<Unshared> find_unshared(const fs::path& hub) {
   found.changes = count_uncommitted(hub, own, checkout::is_merging(hub));
   found.commits = static_cast<int>(std::ranges::count(commits, true, &Commit::inside));
   if (found.changes + found.commits == 0) return {};
-  if (const std::string open = obstacle(hub); !open.empty()) {
+  if (const std::string open = obstacle(hub, own); !open.empty()) {
     found.notes.push_back(NOTHING_YET + open);
     return found;
   }

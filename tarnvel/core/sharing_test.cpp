@@ -257,6 +257,25 @@ TEST_F(Sharing, tells_what_to_finish_first) {
   EXPECT_THAT(unshared(hub)->commands, IsEmpty());
 }
 
+TEST_F(Sharing, tells_how_to_bring_back_what_a_loss_of_power_has_emptied) {
+  folder.write("repo/the hub/always.md", "");
+  git(root, {"add", "."});
+  git(root, {"commit", "-qm", "all"});
+  git(root, {"remote", "add", "origin", "../origin.git"});
+  git(root, {"push", "-q", "-u", "origin", "HEAD"});
+  const auto run_one_of_note = [&](std::size_t number) {
+    folder.write("repo/the hub/a.md", "");
+    EXPECT_THAT(unshared(hub)->commands, IsEmpty());
+    const std::string note = unshared(hub)->notes.at(0);
+    run_told({std::string(split(note, "`").at(2 * number - 1))});
+  };
+  run_one_of_note(1);
+  EXPECT_FALSE(unshared(hub));
+  run_one_of_note(2);
+  run_told(unshared(hub)->commands);
+  EXPECT_EQ(git(folder / "origin.git", {"show", "main:the hub/a.md"}), "") << "a person has emptied it";
+}
+
 TEST_F(Sharing, notices_it_where_the_hub_was_made_too) {
   git(root, {"remote", "add", "origin", "../origin.git"});
   git(root, {"push", "-q", "-u", "origin", "HEAD"});

@@ -7,6 +7,7 @@
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/content.h"
 #include "tarnvel/core/registry.h"
+#include "tarnvel/core/repository.h"
 #include "tarnvel/core/roles.h"
 #include "tarnvel/playbooks/shared.h"
 
@@ -47,8 +48,14 @@ std::string render_playbook(const Config& cfg, std::string_view name, std::optio
 }
 
 std::string with_hub_folder(const Config& cfg, std::string_view procedure) {
-  const std::string push = "-C <hub> " + join(checkout::push_words(cfg.root), " ");
-  return replace_all(replace_all(procedure, "-C <hub> push", push), "-C <hub>", "-C " + shell_path(cfg.root));
+  const std::string push = "-C <hub> " + join(checkout::push_words(cfg.root), " "),
+                    last = "'" + repository::but_private().back() + "'";
+  std::string but = last;
+  for (const std::string& file :
+       checkout::emptied_files(cfg.root, {"."}).value_or(std::vector<std::string>()))
+    but += " " + shell_word(repository::but(file));
+  const std::string whole = replace_all(replace_all(procedure, last, but), "-C <hub> push", push);
+  return replace_all(whole, "-C <hub>", "-C " + shell_path(cfg.root));
 }
 
 std::string on_this_machine(const Config& cfg, std::string_view name) {

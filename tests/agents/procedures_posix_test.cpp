@@ -192,6 +192,13 @@ TEST_P(ProceduresBesideCode, share_the_hub_and_nothing_unfinished) {
               AllOf(HasSubstr("# Written then"), Not(HasSubstr("thought")), Not(HasSubstr("PASSWORD"))));
 }
 
+TEST_P(ProceduresBesideCode, leave_out_what_a_loss_of_power_has_emptied) {
+  place.write(hub + "/" + CARD, "");
+  place.write(hub + "/docs/a.md", "# Written then");
+  exchange(hub);
+  EXPECT_THAT(seen_by_others(), AllOf(HasSubstr("# Written then"), Not(HasSubstr("-Make it blue"))));
+}
+
 TEST_P(ProceduresBesideCode, share_no_code_that_is_committed_only_to_try_it) {
   const std::string start = git(place / root, {"rev-parse", "HEAD"});
   git(place / root, {"switch", "-qc", "idea"});

@@ -2,6 +2,7 @@
 #include "tarnvel/base/json.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
+#include "tarnvel/core/checkout.h"
 #include "tarnvel/core/config/reading.h"
 
 namespace tarnvel::config {
@@ -123,6 +124,12 @@ bool same_value(const Value& value, std::string_view item) {
   return json_line(value) == json_line(yaml_load(entry_lines(0, "item:", item)).get("item"));
 }
 
+/// Of a file that is empty; also when git cannot tell.
+bool may_have_lost_words(const fs::path& root) {
+  const auto emptied = checkout::emptied_files(root, {std::string(CONFIG_FILENAME)});
+  return emptied ? !emptied->empty() : !checkout::refusal(root).empty();
+}
+
 bool change_file(const fs::path& hub, const std::function<std::string(const std::string&)>& change,
                  bool write) {
   const std::lock_guard lock(config_lock(hub));
@@ -130,6 +137,10 @@ bool change_file(const fs::path& hub, const std::function<std::string(const std:
   const std::string file = path_text(root / CONFIG_FILENAME);
   const bool is_new = !tarnvel::exists(file);
   const std::string old = is_new ? "" : read_file(file);
+  // What is saved now would be all that it says.
+  if (!is_new && old.empty() && may_have_lost_words(root))
+    throw ConfigError("save failed — tarnvel.yml is empty, as after a loss of power: `" +
+                      checkout::git_command(root) + "checkout -- tarnvel.yml` brings it back");
   const std::string text = well_formed(change(old));
   if (text == old) return false;
   try {

@@ -159,6 +159,19 @@ TEST(EditConfig, WritesOnlyWhatLoads) {
   EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
+TEST(EditConfig, RefusesAFileThatALossOfPowerHasEmptied) {
+  const Folder hub;
+  hub.write("tarnvel.yml", "");
+  const auto add = [&] {
+    return edit_config(hub.path(), [](const std::string& old) { return old + "port: 1\n"; });
+  };
+  EXPECT_TRUE(add()) << "it was always empty";
+  testing::make_repository(hub.path());
+  hub.write("tarnvel.yml", "");
+  EXPECT_THROW(add(), ConfigError);
+  EXPECT_EQ(hub.read("tarnvel.yml"), "");
+}
+
 TEST(EditConfig, LosesNoChangeOfManyThreads) {
   const Folder hub;
   hub.write("tarnvel.yml", "labels: []\n");
