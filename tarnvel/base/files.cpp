@@ -127,7 +127,7 @@ using Rights = TemporaryFile::Rights;
 /// see ours, as in an agent's sandbox, takes it for an orphan. Returns what went wrong; 0: nothing.
 int put(const fs::path& target, std::string_view bytes, Rights rights, Flush flush, bool fresh = false) {
   constexpr int MOST_TRIES = 10;
-  const bool is_new = port::facts_of(target).kind == Kind::NOTHING;
+  const bool is_new = flush == Flush::YES && port::facts_of(target).kind == Kind::NOTHING;
   int error = 0;
   for (int i = 0; i < MOST_TRIES; ++i) {
     TemporaryFile temporary(target, rights);
@@ -137,8 +137,7 @@ int put(const fs::path& target, std::string_view bytes, Rights rights, Flush flu
   }
   // The bytes are on the disk, and a new name lies in the folder. Not every system opens one.
   const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
-  if (port::File names; error == 0 && is_new && flush == Flush::YES && !names.open(folder, Purpose::READ))
-    names.flush();
+  if (port::File names; error == 0 && is_new && !names.open(folder, Purpose::READ)) names.flush();
   return error;
 }
 

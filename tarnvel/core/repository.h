@@ -49,7 +49,8 @@ bool is_private(std::string_view name);
 inline constexpr std::string_view PRIVATE_FILES[] = {"*secrets.env", "*/_kb_index*", "*.claude/worktree*"};
 /// Keeps these files and the site out of a command of git that takes whole folders, run in the hub's.
 std::vector<std::string> but_private();
-/// The same for one more file, or for one whose name differs in no more than its strangest signs.
+/// The same for one file. Others whose names differ in the first sign only, or in a sign of patterns, stay
+/// out, too.
 std::string but(std::string file);
 
 }  // namespace tarnvel::repository
