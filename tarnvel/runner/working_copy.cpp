@@ -303,6 +303,7 @@ std::string WorkingCopy::commit_all(const std::string& message, const List& auth
 Delivery WorkingCopy::set_aside(const std::string& what, const std::string& back_to) const {
   // The commit below may move the branch that `back_to` names.
   const std::string start = answer({"rev-parse", back_to});
+  if (start.empty()) throw ProcessError(what + " cannot be set aside: git does not know " + back_to);
   const std::string name = "set-aside-" + format_time(wall_now(), "%Y%m%d-%H%M%S") + "-" + random_hex(4);
   std::string problem = commit_all("Left by a cloud job");
   if (problem.empty()) problem = git({"branch", name}, path_);
