@@ -71,7 +71,9 @@ std::string but(std::string file) {
   // A pattern for the same reason. Git would take some first signs for more of its own, such as "_".
   std::ranges::replace_if(
       file, [](char sign) { return contains(std::string_view("*?[\\"), sign); }, '?');
-  return BUT + file.replace(0, 1, "?");
+  std::size_t letter_end = 0;
+  next_char(file, letter_end);
+  return BUT + file.replace(0, letter_end, letter_end, '?');
 }
 
 }  // namespace tarnvel::repository

@@ -39,12 +39,13 @@ TEST(Repository, git_takes_whole_folders_without_what_is_private) {
   repo.write("a.txt", "");
   testing::make_repository(repo.path());
   for (const char* name : {"a.md", "docs/site/b.md", "docs/_kb_index.json", "site/index.html",
-                           "x.secrets.env", "_x[1].md", "old.md"})
+                           "x.secrets.env", "_x[1].md", "old.md", "Übersicht.md"})
     repo.write("hub/" + std::string(name), "");
   repo.write(".git/info/exclude", "/hub/site\nold.md\n");
   std::vector<std::string> args = {"add", "--all", "."};
   std::ranges::copy(but_private(), std::back_inserter(args));
-  for (const char* name : {"_x[1].md", "old.md"}) args.push_back(but(name));
+  for (const char* name : {"_x[1].md", "old.md", "Übersicht.md"}) args.push_back(but(name));
+  EXPECT_EQ(args.back(), ":^??bersicht.md") << "half a letter cannot be told to anybody";
   testing::git(repo / "hub", args);
   EXPECT_EQ(testing::git(repo.path(), {"diff", "--cached", "--name-only"}), "hub/a.md\nhub/docs/site/b.md");
 }
