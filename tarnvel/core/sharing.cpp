@@ -61,7 +61,10 @@ bool has_commits(const fs::path& hub) {
 bool shares_folder(const config::Config& cfg) {
   const fs::path top = repository::top_folder(cfg.root);
   return std::ranges::any_of(cfg.code_repos, [&](const config::CodeRepo& repo) {
-    return is_dir(repo.path) && is_inside(repo.path, cfg.root) && repository::top_folder(repo.path) == top;
+    if (repo.path.empty() || !is_inside(repo.path, cfg.root)) return false;
+    if (is_dir(repo.path)) return repository::top_folder(repo.path) == top;
+    // It may have another name now. A clone of its own, which not everybody has, is ignored.
+    return checkout::ignored(cfg.root, {path_text(fs::path(repo.path) / "a")}).empty();
   });
 }
 

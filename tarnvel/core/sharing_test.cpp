@@ -192,6 +192,10 @@ TEST_F(Sharing, takes_for_code_what_the_hub_lists) {
   EXPECT_THAT(own(root), ElementsAre("."));
   folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace: {code_repos: [{id: shop, path: .}]}\n");
   EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards"));
+  folder.write("repo/tarnvel.yml", "project: {id: shop}\nworkspace: {code_repos: [{id: app, path: app}]}\n");
+  EXPECT_THAT(own(root), ElementsAre("tarnvel.yml", "cards")) << "it may be called backend now";
+  folder.write("repo/.gitignore", "/app/\n");
+  EXPECT_THAT(own(root), ElementsAre(".")) << "not everybody has that clone";
   folder.write("repo/the hub/tarnvel.yml",
                "project: {id: shop}\nworkspace: {code_repos: [{id: a, path: ..}]}\n");
   EXPECT_THAT(own(hub), ElementsAre(".")) << "the code lies around it";
