@@ -79,6 +79,14 @@ bool tells_of_new(std::string_view entry) {
 
 std::string git_command(const fs::path& folder) { return "git -C " + shell_path(folder) + " "; }
 
+std::vector<std::string> commit_commands(const fs::path& hub, const std::vector<std::string>& parts,
+                                         std::string_view message) {
+  std::string files = join(parts, " ");
+  for (const std::string& but : repository::but_private()) files += " " + shell_word(but);
+  return {git_command(hub) + "add --all " + files,
+          git_command(hub) + "commit -m \"" + std::string(message) + "\" -- " + files};
+}
+
 fs::path git_folder(const fs::path& folder) {
   // In a linked work tree and in a submodule it is only a file.
   if (repository::is_top(folder) && is_dir(folder / ".git")) return folder / ".git";

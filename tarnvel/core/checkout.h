@@ -18,6 +18,10 @@ namespace tarnvel::checkout {
 /// The start of a command of git that does the same in any folder: "git -C /home/ana/hub ".
 std::string git_command(const fs::path& folder);
 
+/// The commands that commit these parts of a hub with all that is new there, but for what is never shared.
+std::vector<std::string> commit_commands(const fs::path& hub, const std::vector<std::string>& parts,
+                                         std::string_view message);
+
 /// Where git keeps the index of this work tree, and what all work trees of its clone share.
 fs::path git_folder(const fs::path& folder);
 fs::path common_git_folder(const fs::path& folder);

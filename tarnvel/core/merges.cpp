@@ -211,18 +211,23 @@ fs::path hub_around(const fs::path& folder) {
   return folder;
 }
 
-/// What of the hub differs from that commit, files that git does not know left aside: "tarnvel.yml", "cards".
+/// What of the hub differs from that commit, with files that git does not know yet: "tarnvel.yml", "cards".
 std::vector<std::string> changed_parts(const fs::path& hub, const std::string& commit) {
   std::vector<std::string> parts = HUB_PARTS;
-  std::vector<std::string> args = {
-      "diff", "--name-only", "-z", "--relative", "--no-renames", "--ignore-submodules=dirty", commit, "--"};
-  args.insert(args.end(), parts.begin(), parts.end());
-  const auto listing = identity::git_output(args, hub, TIMEOUT);
-  if (!listing) return parts;
-  const Lines files = split(*listing, std::string_view("\0", 1));
+  const auto files_of = [&](std::vector<std::string> args) {
+    args.insert(args.end(), HUB_PARTS.begin(), HUB_PARTS.end());
+    return identity::git_output(args, hub, TIMEOUT);
+  };
+  const auto changed = files_of(
+      {"diff", "--name-only", "-z", "--relative", "--no-renames", "--ignore-submodules=dirty", commit, "--"});
+  const auto added = files_of({"ls-files", "--others", "--exclude-standard", "-z", "--"});
+  if (!changed || !added) return parts;
+  const std::string listing = *changed + *added;
+  const Lines files = split(listing, std::string_view("\0", 1));
   std::erase_if(parts, [&](const std::string& part) {
-    return std::ranges::none_of(
-        files, [&](std::string_view file) { return file == part || file.starts_with(part + "/"); });
+    return std::ranges::none_of(files, [&](std::string_view file) {
+      return (file == part || file.starts_with(part + "/")) && !repository::is_private(file);
+    });
   });
   return parts;
 }
@@ -266,9 +271,9 @@ std::string no_branch(const fs::path& folder, const std::string& place) {
   if (changed.empty() && (are_joined || !checkout::has_loose_commits(hub, HUB_PARTS)))
     return why + go + " first";
   std::string first = are_joined ? "`" + git + "reset --soft " + kept + "`, then " : "";
-  // Git stays where it would write over a change.
+  // Git stays where it would write over a change, or over a new file.
   if (!changed.empty())
-    first += "`" + git + "commit -m \"Work in the hub\" -- " + join(changed, " ") + "`, then ";
+    first += "`" + join(checkout::commit_commands(hub, changed, "Work in the hub"), "`, then `") + "`, then ";
   std::string take = "merge -";
   if (is_beside_code) {
     take = "cherry-pick --no-commit " + shell_word("@{-1}");

@@ -203,6 +203,22 @@ TEST_F(NoBranch, what_was_written_in_the_hub_comes_along) {
   }
 }
 
+TEST_F(NoBranch, new_files_and_moved_ones_come_along) {
+  folder.write("hub/cards/ä.md", "theirs\n");
+  folder.write("hub/cards/_progress.md", "theirs\n");
+  git(root, {"add", "hub"});
+  git(root, {"commit", "-qm", "Theirs"});
+  git(root, {"switch", "-q", "--detach", "main~1"});
+  fs::create_directory(folder / "hub/cards/b");
+  fs::rename(folder / "hub/cards/ä.md", folder / "hub/cards/b/ä.md");
+  folder.write("hub/cards/_progress.md", "hers\n");
+  folder.write("hub/docs/a.secrets.env", "KEY=1\n");
+  EXPECT_THAT(run_told(obstacle(folder / "hub")), AllOf(HasSubstr("CONFLICT"), HasSubstr("_progress.md")));
+  EXPECT_THAT(folder.read("hub/cards/_progress.md"), AllOf(HasSubstr("hers\n"), HasSubstr("theirs\n")));
+  EXPECT_EQ(folder.read("hub/cards/b/ä.md"), "theirs\n") << "a colleague has written in it meanwhile";
+  EXPECT_EQ(git(root, {"ls-files", "hub/docs"}), "");
+}
+
 TEST_F(NoBranch, a_conflict_beside_staged_code_keeps_back_none_of_the_words) {
   folder.write("hub/cards/ä.md", "theirs\n");
   git(root, {"commit", "-qam", "Theirs"});

@@ -195,12 +195,7 @@ int count_uncommitted(const fs::path& hub, const std::vector<std::string>& own, 
 std::vector<std::string> commands_for(const fs::path& hub, const Unshared& what,
                                       const std::vector<std::string>& own, const Way& way) {
   std::vector<std::string> commands;
-  if (what.changes > 0) {
-    std::string files = join(own, " ");
-    for (const std::string& but : repository::but_private()) files += " " + shell_word(but);
-    commands = {checkout::git_command(hub) + "add --all " + files,
-                checkout::git_command(hub) + "commit -m \"Work on the board\" -- " + files};
-  }
+  if (what.changes > 0) commands = checkout::commit_commands(hub, own, "Work on the board");
   if (!way.pull.empty()) commands.push_back(checkout::git_command(hub) + way.pull);
   return commands;
 }
