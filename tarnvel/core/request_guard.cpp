@@ -47,11 +47,7 @@ Card guarded_card(const fs::path& path) {
   const auto [text, other] = merges::versions(readable_text(path).value_or(""));
   const auto section = request_section(text);
   if (!section || still_to_be_written(section->block)) return {};
-  Card card = {path,
-               key_of(text),
-               heading_of(text),
-               requests_of(text),
-               first_of(requests_of(other)),
+  Card card = {path, marks_of(text), requests_of(text), first_of(requests_of(other)),
                text.substr(section->end, text.find('\n', section->end) - section->end)};
   if (card.other == card.blocks[0]) card.other.clear();
   return card;
@@ -81,6 +77,18 @@ struct Noted {
   std::vector<Words> replaced;  // what the person has seen there before
 };
 
+std::optional<Noted> read_note(const std::string& text) {
+  try {
+    const Value edit = json_parse(text);
+    Noted noted = {Words(trim_right(edit.get("block").text())), {}};
+    for (const Value& block : edit.get("replaced").list())
+      noted.replaced.emplace_back(trim_right(block.text()));
+    return noted;
+  } catch (const Error&) {
+    return {};
+  }
+}
+
 /// The latest that a person wrote since the snapshot, in the card under any of its names.
 std::optional<Noted> latest_note(const RequestSnapshot& snap, std::initializer_list<fs::path> names) {
   for (const fs::path& name : names) {
@@ -89,15 +97,16 @@ std::optional<Noted> latest_note(const RequestSnapshot& snap, std::initializer_l
     const auto before = snap.notes.find(file.filename().string());
     // The clock may have been set back meanwhile.
     if (!note || (before != snap.notes.end() && before->second == *note)) continue;
-    try {
-      const Value edit = json_parse(*note);
-      Noted noted = {Words(trim_right(edit.get("block").text())), {}};
-      for (const Value& block : edit.get("replaced").list())
-        noted.replaced.emplace_back(trim_right(block.text()));
-      return noted;
-    } catch (const Error&) {
-      continue;
+    std::optional<Noted> noted = read_note(*note);
+    if (!noted) continue;
+    std::optional<Noted> earlier = before == snap.notes.end() ? std::nullopt : read_note(before->second);
+    if (earlier) {
+      // What was seen before the job has nothing of what came since.
+      earlier->replaced.push_back(earlier->words);
+      const auto [from, end] = std::ranges::mismatch(noted->replaced, earlier->replaced);
+      if (end == earlier->replaced.end()) noted->replaced.erase(noted->replaced.begin(), from);
     }
+    return noted;
   }
   return {};
 }
@@ -110,26 +119,6 @@ struct Suspect {
 };
 
 // ---- What must stand there
-
-/// What git makes of both. Of a conflict it takes both sides, and says so.
-Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict) {
-  if (ours == base || ours == theirs) return theirs;
-  if (theirs == base) return ours;
-  private_folder(notes_folder());
-  const fs::path folder = notes_folder() / ("merge-" + random_hex(8));
-  private_folder(folder);
-  write_private(folder / "ours", ours + "\n");
-  write_private(folder / "base", base + "\n");
-  write_private(folder / "theirs", theirs + "\n");
-  const auto strict =
-      identity::_git({"merge-file", "--stdout", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
-  const auto both =
-      identity::_git({"merge-file", "--stdout", "--union", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
-  remove_tree(folder);
-  if (!strict || !both || both->returncode != 0) throw RuntimeError("git could not merge two Requests");
-  has_conflict |= strict->returncode != 0;
-  return Words(trim_right(both->out));
-}
 
 struct Due {
   Words words;
@@ -168,8 +157,8 @@ bool has_step(const Words& text, const Words& before, const Words& after) {
   return lines_beyond(new_lines, there).empty() && std::ranges::none_of(gone, stands);
 }
 
-/// What a person has noted on the board, else the words from before the job. Into that goes each change that
-/// the checkout has gained, the oldest first; then what was taken over from other branches and stashes
+/// What a person has noted on the board, else the words from before the job. Into that goes what the checkout
+/// has gained, as git merges it; then what was taken over from other branches and stashes
 /// without its commits, known by its lines. Words that a person has replaced never come back. `here` is what
 /// stands in the card, and what agents have committed.
 Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std::vector<Words>& here) {
@@ -180,16 +169,17 @@ Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std
     due.versions.push_back(suspect.card->other);
     due.words = merge(due.words, "", suspect.card->other, due.has_conflict);
   }
-  for (const Change& change : suspect.history.past) due.outdated.push_back(change.words());
   const auto was_seen = [&](const Change& change) {
-    return noted && contains(noted->replaced, change.words());
+    return noted && std::ranges::any_of(noted->replaced, [&](const Words& seen) {
+             return has_step(seen, change.replaced.front(), change.words());
+           });
   };
   for (const Change& change : suspect.history.gained) {
-    const bool was_replaced = std::ranges::any_of(suspect.history.gained, [&](const Change& later) {
-      return &later > &change && contains(later.replaced, change.words());
-    });
-    if (!was_seen(change) && !was_replaced) due.take(change.replaced, change.words());
+    if (!was_seen(change)) due.take(change.replaced, change.words());
   }
+  for (const Change& change : suspect.history.past) due.outdated.push_back(change.words());
+  std::ranges::copy_if(suspect.history.gained_sections, std::back_inserter(due.outdated),
+                       [&](const Words& words) { return !contains(due.versions, words); });
   // What was taken over without its commits: all that led to a version, or its last step.
   for (std::size_t i = suspect.history.elsewhere.size(); i-- > 0;) {
     const Change& change = suspect.history.elsewhere[i];
@@ -222,6 +212,9 @@ bool is_made_of(const Words& words, const std::vector<Words>& versions) {
   return std::ranges::all_of(lines, is_known) && std::ranges::all_of(all[0], is_kept);
 }
 
+/// "## 📝 Request of the desk".
+std::string_view title_of(std::string_view block) { return trim_right(block.substr(0, block.find('\n'))); }
+
 /// Where a Request that is gone belongs.
 std::size_t place_for(std::string_view text, const std::string& next_heading) {
   const auto front = front_matter(text);
@@ -230,19 +223,24 @@ std::size_t place_for(std::string_view text, const std::string& next_heading) {
   return place != text.npos ? place : std::min(find_line(text, "## ", body), text.size());
 }
 
-/// With `words` as its first Request, and without the further ones that `keep` does not want.
+/// With `words` as its first Request, and with what `due_there` gives for each further one; "" takes it out.
 std::string with_request(std::string text, const Words& words, const std::string& next_heading,
-                         const std::function<bool(const Words&)>& keep) {
+                         const std::function<Words(const Words&)>& due_there) {
   const std::vector<RequestSection> sections = request_sections(text);
+  const auto put = [&](const Words& block, std::size_t start, std::size_t end) {
+    const std::string above = start > 0 && text[start - 1] != '\n' ? "\n\n" : "";
+    text.replace(start, end - start,
+                 block.empty() ? "" : above + block + (end < text.size() ? "\n\n" : "\n"));
+  };
   for (std::size_t i = sections.size(); i-- > 1;) {
-    if (!keep(sections[i].block)) text.erase(sections[i].start, sections[i].end - sections[i].start);
+    const Words due = due_there(sections[i].block);
+    if (due != sections[i].block) put(due, sections[i].start, sections[i].end);
   }
   const std::size_t start = sections.empty() ? place_for(text, next_heading) : sections[0].start;
   const std::size_t end = sections.empty() ? start : sections[0].end;
   if (!sections.empty() && sections[0].block == words) return text;
-  if (words.empty()) return text.erase(start, end - start);
-  const std::string above = start > 0 && text[start - 1] != '\n' ? "\n\n" : "";
-  return text.replace(start, end - start, above + words + (end < text.size() ? "\n\n" : "\n"));
+  put(words, start, end);
+  return text;
 }
 
 /// The text with the Request that is due; the same when that stands there.
@@ -253,17 +251,27 @@ std::string corrected(const std::string& text, const Suspect& suspect, const std
   here.insert(here.end(), {first_of(requests), first_of(others)});
   const Due due = due_for(suspect, noted, here);
   // Git merges further sections, too. Where a person was at work, one may be theirs.
-  std::vector<Words> sections = suspect.card->blocks;
-  sections.insert(sections.end(), suspect.history.sections.begin(), suspect.history.sections.end());
-  const auto keep = [&](const Words& block) {
-    return block != due.words && (noted || is_made_of(block, sections));
+  const auto due_there = [&](const Words& block) -> Words {
+    if (block == due.words) return "";
+    std::vector<Words> versions;  // under the same title, those of the checkout last
+    for (const auto* sections :
+         {&suspect.history.other_sections, &suspect.card->blocks, &suspect.history.gained_sections}) {
+      std::ranges::copy_if(*sections, std::back_inserter(versions),
+                           [&](const Words& section) { return title_of(section) == title_of(block); });
+    }
+    if (noted || (!versions.empty() && is_made_of(block, versions))) return block;
+    // An agent has added it when there was none, or when that one still stands beside it.
+    const bool is_added = versions.empty() || title_of(block) == title_of(due.words) ||
+                          contains(requests, versions.back()) || contains(others, versions.back());
+    return is_added ? "" : versions.back();
   };
+  const auto is_due_there = [&](const Words& block) { return due_there(block) == block; };
   // Git's marks stay until somebody chooses, also round words that one side has replaced since: unless an
   // agent has put them there again.
   const bool has_marks = first_of(requests) != first_of(others);
   std::vector<Words> all_versions = due.versions;
-  for (const Change& change : suspect.history.gained) {
-    if (has_marks) all_versions.insert(all_versions.end(), change.replaced.begin(), change.replaced.end());
+  for (const auto* older : {&suspect.card->blocks, &suspect.history.gained_sections}) {
+    if (has_marks) all_versions.insert(all_versions.end(), older->begin(), older->end());
   }
   const auto is_right = [&](const std::vector<Words>& blocks) {
     const Words words = first_of(blocks);
@@ -271,10 +279,10 @@ std::string corrected(const std::string& text, const Suspect& suspect, const std
         contains(suspect.history.by_agents, words) ? due.versions : all_versions;
     const bool stands =
         words == due.words || ((due.has_conflict || has_marks) && is_made_of(words, versions));
-    return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), keep));
+    return stands && (blocks.size() < 2 || std::all_of(blocks.begin() + 1, blocks.end(), is_due_there));
   };
   if (is_right(requests) && is_right(others)) return text;
-  return with_request(text, due.words, suspect.card->next_heading, keep);
+  return with_request(text, due.words, suspect.card->next_heading, due_there);
 }
 
 std::optional<Noted> note_for(const RequestSnapshot& snap, const Suspect& suspect) {
@@ -303,12 +311,10 @@ std::optional<fs::path> restore(const RequestSnapshot& snap, const Suspect& susp
 
 /// Where cards may have been moved to: what lay there before is a card of its own.
 std::multimap<std::string, fs::path> new_files_by_key(const fs::path& hub, const RequestSnapshot& snap) {
-  std::set<fs::path> known;
-  for (const Card& card : snap.cards) known.insert(card.path);
   std::multimap<std::string, fs::path> files;
   for (const cards::SectionCards& section : cards::collect(config::load_config(hub))) {
     for (const cards::CardRecord& card : section.cards) {
-      if (!known.contains(card.path)) files.emplace(card.key, card.path);
+      if (!snap.files.contains(card.path)) files.emplace(card.key, card.path);
     }
   }
   return files;
@@ -321,14 +327,14 @@ std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& s
     fs::path file = card.path;
     if (!is_file(file)) {
       if (!by_key) by_key = new_files_by_key(hub, snap);
-      const auto [first, last] = by_key->equal_range(card.key);
+      const auto [first, last] = by_key->equal_range(card.marks.key);
       const auto moved = std::find_if(first, last, [&](const auto& entry) {
-        return is_card(readable_text(entry.second).value_or(""), card.key, card.heading);
+        return are_same(marks_of(readable_text(entry.second).value_or("")), card.marks);
       });
       if (moved == last) continue;
       file = moved->second;
     }
-    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.key, card.heading, {}}});
+    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.marks, {}}});
     std::vector<std::string>& files = suspect.history.files;
     for (const fs::path& place : {card.path, file}) {
       const std::optional<std::string> inside = below(place, hub);
@@ -385,9 +391,10 @@ RequestSnapshot snapshot(const fs::path& hub) {
       // Told when it matters: when a Request has changed.
     }
     const std::vector<fs::path> files = cards::card_files(config::load_config(hub));
+    snap.files = {files.begin(), files.end()};
     std::vector<Card> found(files.size());
     parallel_for(files.size(), [&](std::size_t i) { found[i] = guarded_card(files[i]); });
-    std::erase_if(found, [](const Card& card) { return card.key.empty(); });
+    std::erase_if(found, [](const Card& card) { return card.marks.key.empty(); });
     found.shrink_to_fit();
     snap.cards = std::move(found);
   } catch (const std::exception& error) {
@@ -399,9 +406,9 @@ RequestSnapshot snapshot(const fs::path& hub) {
 RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later) {
   if (earlier.cards.empty()) return later;
   std::set<std::string> known;
-  for (const Card& card : earlier.cards) known.insert(card.key);
+  for (const Card& card : earlier.cards) known.insert(card.marks.key);
   for (const Card& card : later.cards) {
-    if (!known.contains(card.key)) earlier.cards.push_back(card);
+    if (!known.contains(card.marks.key)) earlier.cards.push_back(card);
   }
   return earlier;
 }
@@ -418,7 +425,7 @@ std::vector<std::string> enforce(const fs::path& hub, const RequestSnapshot& sna
     std::vector<Suspect> suspects = find_suspects(root, snap);
     try {
       keep_wrong_by_git(root, snap, suspects);
-    } catch (const NoAnswer&) {
+    } catch (const Error&) {
       keep_wrong(snap, suspects);
       for (const Suspect& suspect : suspects) warn(UNKNOWN, suspect);
       return warnings;

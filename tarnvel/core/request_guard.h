@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ namespace tarnvel::request {
 struct RequestSnapshot {
   struct Card {
     fs::path path;
-    std::string key, heading;
+    Marks marks;
     std::vector<std::string> blocks;  // the Request, and any further section of that name
     std::string other;                // the Request's second version, while nobody has chosen after a merge
     std::string next_heading;         // the line that follows the first; may be empty
@@ -26,6 +27,7 @@ struct RequestSnapshot {
   std::map<std::string, std::string> notes;  // of persons' edits, by the names of their files
   std::optional<Ends> ends;                  // of the hub's history; nothing when git did not answer
   std::vector<Card> cards;
+  std::set<fs::path> files;  // of all cards, also of those without a Request
 };
 
 /// Before a job: every Request that somebody has written.

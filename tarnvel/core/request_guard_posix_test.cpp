@@ -27,7 +27,7 @@ ben() {
 
 std::string story(const std::string& words) {
   return "---\ncard:\n  key: K-1\n---\n# Login\n\n" + render_request_block("Ana", "2025-03-01", words) +
-         "\n## Plan\n\nSteps.\n\n## Progress log\n";
+         "\n## Plan\n\nSteps.\n\n## Progress log\n- _2025-03-01 — created by Ana_\n";
 }
 
 /// Runs lines of a shell and fails the test when one of them fails. `$CARD` is the card, and `ben` goes to a
@@ -123,7 +123,8 @@ std::string play(const testing::Folder& base, const std::string& before, const s
   std::string told = enforce(clone / "hub", snap, "j1").empty() ? "" : ", told";
   const auto words = [&] {
     const std::optional<RequestWords> found =
-        request_words(folder.read("ana/" + CARD) + folder.read("ana/hub/cards/b/k-1.md"));
+        request_words(folder.read("ana/" + CARD) + folder.read("ana/hub/cards/b/k-1.md") +
+                      folder.read("ana/hub/cards/b/k-2.md"));
     return found ? replace_all(found->text, "\n\n", " ") : "none";
   };
   told = words() + told;
@@ -157,6 +158,45 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
       {"ben; sed -i 's/Login/Sign in/; s/Blue/Pink/' $CARD; git commit -qam Pink; cd ../ana; mkdir "
        "hub/cards/b; mv $CARD hub/cards/b",
        "git add .; git commit -qm Work; git pull -q --no-rebase --no-edit ../ben main", "Pink. Large."},
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink; cd ../ana; mkdir hub/cards/b; sed 's/# "
+       "Login/# Sign in/' $CARD > hub/cards/b/k-1.md; rm $CARD",
+       "git add .; git commit -qm Work; git pull -q --no-rebase --no-edit ../ben main", "Pink. Large."},
+      {"true",
+       "mkdir hub/cards/b; sed 's/# Login/# Sign in/; s/Blue/Red/' $CARD > hub/cards/b/k-1.md; rm $CARD",
+       "Blue. Large., told"},
+      // She has given it a new key while Ben wrote in the old file.
+      {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink; cd ../ana; mkdir hub/cards/b; sed s/K-1/K-2/ "
+       "$CARD > hub/cards/b/k-2.md; rm $CARD; git add .; git commit -qm 'A new key'",
+       "git pull -q --no-rebase --no-edit ../ben main", "Pink. Large."},
+      // Git takes her new story for the one that she has deleted, and puts into it what Ben wrote there.
+      {"ben; sed -i '/^Large/a Square.' $CARD; git commit -qam Square; cd ../ana; mkdir hub/cards/b; sed "
+       "'s/K-1/K-2/; s/Login/Fees/; s/Blue/Gray/' $CARD > hub/cards/b/k-2.md; rm $CARD; git add .; git "
+       "commit -qm Fees",
+       "git pull -q --no-rebase --no-edit ../ben main; grep -q Square hub/cards/b/k-2.md",
+       "Gray. Large., told"},
+      // She has reworded what Ben's merge brings back to her, an agent's words among it.
+      {"cp $CARD ../new; git rm -q $CARD; git commit -qm Later; ben; git commit -q --allow-empty -m His; cd "
+       "../ana; mkdir -p \"${CARD%/*}\"; cp ../new $CARD; git add .; git commit -qm New; cd ../ben; git "
+       "pull -q --no-rebase --no-edit; cd ../ana; sed -i s/Blue/Navy/ $CARD; git commit -qam Navy",
+       "git pull -q --no-rebase --no-edit ../ben main", "Navy. Large."},
+      {"ben; git commit -q --allow-empty -m His; cd ../ana; sed -i s/Blue/Red/ $CARD; git commit -qam Work; "
+       "cd ../ben; git pull -q --no-rebase --no-edit; cd ../ana; sed -i s/Red/Blue/ $CARD",
+       "git commit -qam Work; git pull -q --no-rebase --no-edit ../ben main", "Blue. Large."},
+      {"ben; sed -i '/^Large/a Square.' $CARD; git commit -qam His; cd ../ana; sed -i s/Blue/Red/ $CARD; "
+       "git commit -qam Work; cd ../ben; git pull -q --no-rebase --no-edit; cd ../ana; sed -i s/Red/Blue/ "
+       "$CARD",
+       "git commit -qam Work; git pull -q --no-rebase --no-edit ../ben main", "Blue. Large.\nSquare."},
+      // Ben has merged, and kept her words only.
+      {"ben; sed -i '/^Large/a Square.' $CARD; git commit -qam His; cd ../ana; sed -i s/Blue/Navy/ $CARD; "
+       "git commit -qam Navy; cd ../ben; git pull -q --no-rebase --no-commit; git checkout -q origin/main "
+       "-- $CARD; git commit -qm Hers; cd ../ana; sed -i s/Navy/Pink/ $CARD; git commit -qam Pink",
+       "git pull -q --no-rebase --no-edit ../ben main", "Pink. Large."},
+      {"ben; sed -i '/^## 📝/,/^Large/d' $CARD; git commit -qam None", "git pull -q ../ben main", "none"},
+      // Each has merged what the other had before.
+      {"ben; sed -i '/^Large/a Square.' $CARD; git commit -qam His; cd ../ana; sed -i s/Blue/Navy/ $CARD; "
+       "git commit -qam Navy; git fetch -q ../ben main; cd ../ben; git pull -q --no-rebase --no-edit; sed -i "
+       "/Square/d $CARD; git commit -qam Less; cd ../ana; git merge -q --no-edit FETCH_HEAD",
+       "git pull -q --no-rebase --no-edit ../ben main", "Navy. Large."},
       // Ben has deleted the story, and the agent keeps it.
       {"ben; git rm -q $CARD; git commit -qm Gone",
        "echo - >> $CARD; git commit -qam Work; git pull -q --no-rebase ../ben main || git add .; git commit "
@@ -216,14 +256,14 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
       // Ben has made another story with the same key, and the agent gives it a new one.
       {"ben; mkdir hub/cards/b; sed s/Blue/Pink/ $CARD > hub/cards/b/k-1.md; git add .; git commit -qm Login",
        "git pull -q --no-rebase --no-edit ../ben main", "Blue. Large."},
-      {"ben; mkdir hub/cards/b; sed 's/Login/Fees/; s/Blue/Pink/' $CARD > hub/cards/b/k-1.md; git add .; git "
-       "commit -qm Fees",
+      {"ben; mkdir hub/cards/b; sed 's/Login/Fees/; s/Blue/Pink/; s/by Ana/by Ben/' $CARD > "
+       "hub/cards/b/k-1.md; git add .; git commit -qm Fees",
        "git pull -q --no-rebase --no-edit ../ben main; cd hub/cards/b; sed s/K-1/K-2/ k-1.md > k-2.md; rm "
        "k-1.md",
        "Blue. Large."},
       // Hers gets the new key, and in the other one nobody has written a Request.
       {"mkdir hub/cards/b; sed 's/Login/Fees/; /^## 📝/,/^Large/d' $CARD > hub/cards/b/k-1.md",
-       "sed s/K-1/K-2/ $CARD > hub/cards/k-2.md; rm $CARD", "none"},
+       "sed s/K-1/K-2/ $CARD > hub/cards/b/k-2.md; rm $CARD", "Blue. Large."},
       // A story was moved twice, and the old copy goes.
       {"mkdir hub/cards/b; sed s/Blue/Pink/ $CARD > hub/cards/b/k-1.md", "rm $CARD", "Pink. Large."},
       // Ben has written a further section.

@@ -211,22 +211,39 @@ TEST_F(RequestGuard, what_two_people_changed_is_merged) {
   EXPECT_EQ(read_text(file), merged + RESTORED);
 }
 
+std::string with_desk(const std::string& words) {
+  return FRONT + TOP + request("Blue.") + "## 📝 Request of the desk\n\n" + words + "\n\n" + REST;
+}
+
 TEST_F(RequestGuard, what_people_write_in_further_sections_stays) {
-  const auto text = [](const std::string& words) {
-    return FRONT + TOP + request("Blue.") + "## 📝 Request of the desk\n\n" + words + "\n\n" + REST;
-  };
-  put(text("Short.\n\nPlain."));
+  put(with_desk("Short.\n\nPlain."));
   share_with_a_colleague();
-  put(text("Long.\n\nPlain."));
+  put(with_desk("Long.\n\nPlain."));
   commit("ours", "ana@example.test");
   const RequestSnapshot snap = snapshot(hub);
-  colleague_commits(text("Short.\n\nFine."));
-  const std::string merged = text("Long.\n\nFine.");
+  colleague_commits(with_desk("Short.\n\nFine."));
+  const std::string merged = with_desk("Long.\n\nFine.");
   EXPECT_EQ(restored(snap), 0u);
   EXPECT_EQ(read_text(file), merged);
   put(replace_all(merged, "Blue", "Red"));
   EXPECT_EQ(restored(snap), 1u);
   EXPECT_EQ(read_text(file), merged + RESTORED);
+}
+
+TEST_F(RequestGuard, a_further_section_that_an_agent_changed_gets_its_newest_words) {
+  put(with_desk("Short.\n\nPlain."));
+  share_with_a_colleague();
+  const RequestSnapshot snap = snapshot(hub);
+  const std::string newest = with_desk("Short.\n\nPlain.\n\nFine.");
+  colleague_commits(newest);
+  for (const char* words : {"Plain.\n\nFine.", "Short.\n\nPlain.\n\nRed."}) {
+    put(with_desk(words));
+    EXPECT_EQ(restored(snap), 1u) << words;
+    EXPECT_EQ(read_text(file), newest + RESTORED) << words;
+  }
+  put(replace_all(newest, "## Plan", "## 📝 Request of the desk\n\nRed.\n\n## Plan"));
+  EXPECT_EQ(restored(snap), 1u);
+  EXPECT_EQ(read_text(file), newest + RESTORED);
 }
 
 TEST_F(RequestGuard, two_people_may_each_have_written_a_request) {
@@ -278,6 +295,30 @@ TEST_F(RequestGuard, a_person_who_saw_the_colleagues_words_may_replace_them) {
   colleague_commits(card("Blue.\n\nAnd large."));
   mutate::edit_body(file, TOP + request("Blue.") + REST);
   EXPECT_EQ(restored(snap), 0u);
+}
+
+TEST_F(RequestGuard, a_person_who_saw_the_colleagues_words_may_go_on_beside_them) {
+  put(card("Blue.\n\nLarge.\n\nPlain."));
+  share_with_a_colleague();
+  put(card("Blue.\n\nLarge.\n\nFine."));
+  commit("ours", "ana@example.test");
+  const RequestSnapshot snap = snapshot(hub);
+  colleague_commits(card("Blue.\n\nRound.\n\nLarge.\n\nPlain."));
+  mutate::edit_body(file, TOP + request("Navy.\n\nRound.\n\nLarge.\n\nFine.") + REST);
+  EXPECT_EQ(restored(snap), 0u) << read_text(file);
+}
+
+TEST_F(RequestGuard, what_a_person_saw_before_the_job_tells_nothing_of_later_changes) {
+  put(card("Blue.\n\nLarge."));
+  share_with_a_colleague();
+  mutate::edit_body(file, TOP + request("Blue.\n\nLarge.\n\nRound.") + REST);
+  commit("ours", "ana@example.test");
+  git(folder / "theirs", {"pull", "-q", "--ff-only"});
+  const RequestSnapshot snap = snapshot(hub);
+  mutate::edit_body(file, TOP + request("Navy.\n\nLarge.\n\nRound.") + REST);
+  commit("ours", "ana@example.test");
+  colleague_commits(card("Blue.\n\nLarge."));
+  EXPECT_EQ(restored(snap), 0u) << read_text(file);
 }
 
 TEST_F(RequestGuard, a_clock_set_back_makes_nobody_an_agent) {

@@ -5,6 +5,8 @@
 #include <optional>
 #include <set>
 
+#include "tarnvel/base/digest.h"
+#include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
 #include "tarnvel/base/yaml.h"
@@ -86,6 +88,7 @@ std::map<std::string, std::string> cards_in(const fs::path& hub, const std::stri
 /// The texts that git has under ids, but for those of missing files.
 std::map<std::string, std::string> texts_in_git(const fs::path& hub, std::set<std::string> ids) {
   std::erase_if(ids, [](const std::string& id) { return id.find_first_not_of('0') == id.npos; });
+  if (ids.empty()) return {};
   const std::string answer = ask(hub, {"cat-file", "--batch"}, join({ids.begin(), ids.end()}, "\n") + "\n");
   std::map<std::string, std::string> texts;
   std::string_view rest = answer;
@@ -102,44 +105,69 @@ std::map<std::string, std::string> texts_in_git(const fs::path& hub, std::set<st
   return texts;
 }
 
+/// The Requests of such a text: none without the card, and two while nobody has chosen after a merge.
+std::vector<std::vector<Words>> versions_in(const std::map<std::string, std::string>& texts,
+                                            const std::string& id) {
+  const auto text = texts.find(id);
+  if (text == texts.end()) return {};
+  const auto [first, second] = merges::versions(text->second);
+  std::vector<std::vector<Words>> versions = {requests_of(first)};
+  if (requests_of(second) != versions[0]) versions.push_back(requests_of(second));
+  return versions;
+}
+
 bool has_new_words(const Change& change) {
   return !std::ranges::all_of(change.replaced, [&](const Words& words) { return words == change.words(); });
 }
 
+/// Adds to the cards' `files` where else they lay in commits. What lies there now is another card. With
+/// `any_name` a file may have had another name, for the card has got a new key.
+void add_places(const std::vector<Edit>& edits, const fs::path& hub, const Histories& cards, bool any_name) {
+  const auto name_of = [](std::string_view file) { return file.substr(file.rfind('/') + 1); };
+  std::set<std::string> names, ids;
+  for (const History* card : cards) {
+    for (const std::string& file : card->files) names.emplace(name_of(file));
+  }
+  std::set<std::pair<std::string, std::string>> texts_at;  // files and ids
+  for (const Edit& edit : edits) {
+    if ((!any_name && !names.contains(std::string(name_of(edit.file)))) || is_file(hub / edit.file)) continue;
+    for (const std::string& id : {edit.before, edit.after}) {
+      texts_at.emplace(edit.file, id);
+      ids.insert(id);
+    }
+  }
+  const std::map<std::string, std::string> texts = texts_in_git(hub, std::move(ids));
+  for (const auto& [file, id] : texts_at) {
+    const auto text = texts.find(id);
+    const Marks marks = text == texts.end() ? Marks() : marks_of(text->second);
+    if (marks.key.empty()) continue;
+    for (History* card : cards) {
+      if (are_same(marks, card->marks) && !contains(card->files, file)) card->files.push_back(file);
+    }
+  }
+}
+
 /// What the edits did to the Requests, whoever made them, and those that left a card with several. `head` is
-/// where the job began. Adds the places that cards had there to their `files`.
+/// where the job began.
 std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, const fs::path& hub,
                                                    const std::string& head, const Histories& cards) {
-  const auto file_name = [](const std::string& file) { return file.substr(file.rfind('/') + 1); };
-  std::map<std::string, std::set<History*>> by_name;
+  std::map<std::string, std::vector<History*>> by_file;
   for (History* card : cards) {
-    for (const std::string& file : card->files) by_name[file_name(file)].insert(card);
+    for (const std::string& file : card->files) by_file[file].push_back(card);
   }
-  std::erase_if(edits, [&](const Edit& edit) { return !by_name.contains(file_name(edit.file)); });
+  std::erase_if(edits, [&](const Edit& edit) { return !by_file.contains(edit.file); });
   if (edits.empty()) return {};
   std::map<std::string, std::string> at_start = cards_in(hub, head);
   std::set<std::string> ids;
   for (const Edit& edit : edits) {
     ids.insert({edit.before, edit.after});
-    for (const History* card : by_name[file_name(edit.file)]) ids.insert(at_start[card->files[0]]);
+    for (const History* card : by_file[edit.file]) ids.insert(at_start[card->files[0]]);
   }
   const std::map<std::string, std::string> texts = texts_in_git(hub, std::move(ids));
-  // Nothing without the card, and while nobody has chosen after a merge.
   const auto version = [&](const std::string& id) -> std::optional<std::vector<Words>> {
-    const auto text = texts.find(id);
-    if (text == texts.end()) return {};
-    const auto [first, second] = merges::versions(text->second);
-    std::vector<Words> blocks = requests_of(first);
-    if (blocks != requests_of(second)) return {};
-    return blocks;
-  };
-  // What lies there now, beside the card, is another one. The edit may have changed the heading.
-  const auto is_elsewhere = [&](const Edit& edit, const History& card) {
-    const auto is_it = [&](const std::string& id) {
-      const auto text = texts.find(id);
-      return text != texts.end() && is_card(text->second, card.key, card.heading);
-    };
-    return !is_file(hub / edit.file) && (is_it(edit.before) || is_it(edit.after));
+    std::vector<std::vector<Words>> versions = versions_in(texts, id);
+    if (versions.size() != 1) return {};
+    return std::move(versions[0]);
   };
 
   struct Touch {
@@ -149,11 +177,7 @@ std::map<History*, std::vector<Change>> changes_by(std::vector<Edit> edits, cons
   };
   std::map<History*, std::vector<Touch>> touches;
   for (const Edit& edit : edits) {
-    for (History* card : by_name[file_name(edit.file)]) {
-      if (!contains(card->files, edit.file)) {
-        if (!is_elsewhere(edit, *card)) continue;
-        card->files.push_back(edit.file);
-      }
+    for (History* card : by_file[edit.file]) {
       std::vector<Touch>& all = touches[card];
       // A merge has several parents, and a move two files.
       if (all.empty() || all.back().commit != edit.commit) all.push_back({edit.commit});
@@ -192,6 +216,8 @@ std::set<std::string> made_by_agents(const fs::path& hub, const Ends& before, co
 /// Adds what persons did with the edits to that list of each card.
 void add(std::vector<Edit> edits, const fs::path& hub, const Ends& before, const Histories& cards,
          std::vector<Change> History::*list) {
+  const bool is_gained = list == &History::gained;
+  add_places(edits, hub, cards, is_gained);
   auto found = changes_by(std::move(edits), hub, before.head, cards);
   Names commits;
   for (const auto& [card, changes] : found) {
@@ -202,8 +228,10 @@ void add(std::vector<Edit> edits, const fs::path& hub, const Ends& before, const
     for (Change& change : changes) {
       const bool is_persons = !by_agents.contains(change.commit);
       // Of those from before the job a person may have replaced some.
-      if (is_persons && list != &History::past)
-        card->sections.insert(card->sections.end(), change.after.begin(), change.after.end());
+      if (is_persons && list != &History::past) {
+        std::vector<Words>& sections = is_gained ? card->gained_sections : card->other_sections;
+        sections.insert(sections.end(), change.after.begin(), change.after.end());
+      }
       if (!has_new_words(change)) continue;
       if (!is_persons) {
         card->by_agents.push_back(change.words());
@@ -225,6 +253,123 @@ void add(std::vector<Edit> edits, const fs::path& hub, const Ends& before, const
 /// The checkout, with what an open merge brings.
 const Names NOW = {"HEAD", "MERGE_HEAD"};
 
+/// Where the first of these commits left the others, which count as one; nothing for unrelated ones.
+Names bases_of(const fs::path& hub, Names commits) {
+  constexpr int NONE = 1;
+  commits.insert(commits.begin(), {"merge-base", "--all"});
+  const auto answer = identity::_git(commits, hub, GIT_TIMEOUT);
+  if (!answer || answer->returncode > NONE) throw NoAnswer();
+  const std::vector<std::string_view> lines = lines_any(answer->out);
+  return {lines.begin(), lines.end()};
+}
+
+/// Others' commits that the checkout has gained, up to one that none of them goes on from.
+struct Line {
+  std::string tip;
+  Names bases;    // where it left our own; several when the two have crossed
+  Names commons;  // where each of those left the first
+};
+
+std::vector<Line> lines_gained(const fs::path& hub, const Ends& before) {
+  const std::string log = ask(hub, {"rev-list", "--ignore-missing", "--topo-order", "--parents", "--stdin"},
+                              range(NOW, {before.head}));
+  std::vector<Names> gained;  // each commit with its parents
+  Names commits, ours;
+  for (const std::string_view line : lines_any(log)) {
+    const std::vector<std::string_view> names = split(line, " ");
+    gained.emplace_back(names.begin(), names.end());
+    commits.push_back(gained.back()[0]);
+  }
+  const std::set<std::string> by_agents = made_by_agents(hub, before, commits);
+  if (contains(before.all, before.head)) ours.push_back(before.head);
+  std::vector<Line> lines;
+  std::set<std::string> inner;  // commits below a tip
+  for (const Names& names : gained) {
+    const bool is_persons = !by_agents.contains(names[0]), is_inner = inner.contains(names[0]);
+    if (is_persons && !is_inner) lines.push_back({names[0], {}, {}});
+    // A colleague has merged what an agent has pushed.
+    if (!is_persons && is_inner) ours.push_back(names[0]);
+    if (is_persons || is_inner) inner.insert(names.begin() + 1, names.end());
+  }
+  std::ranges::reverse(lines);
+  for (Line& line : lines) {
+    Names both = {line.tip};
+    both.insert(both.end(), ours.begin(), ours.end());
+    if (!ours.empty()) line.bases = bases_of(hub, std::move(both));
+    ours.push_back(line.tip);
+    for (const std::string& base : line.bases) {
+      const Names commons = base == line.bases[0] ? Names{base} : bases_of(hub, {line.bases[0], base});
+      line.commons.push_back(commons.empty() ? Ends().head : commons[0]);
+    }
+  }
+  return lines;
+}
+
+/// The Requests that cards had in commits.
+class Versions {
+ public:
+  Versions(const fs::path& hub, const std::set<std::string>& commits, const Histories& cards) {
+    std::set<std::string> ids;
+    for (const std::string& commit : commits) {
+      const std::map<std::string, std::string> tree = cards_in(hub, commit);
+      for (const History* card : cards) {
+        const auto file =
+            std::ranges::find_if(card->files, [&](const std::string& name) { return tree.contains(name); });
+        if (file != card->files.end()) ids.insert(ids_[{commit, card}] = tree.at(*file));
+      }
+    }
+    texts_ = texts_in_git(hub, std::move(ids));
+  }
+  /// As `versions_in`.
+  std::vector<std::vector<Words>> all(const std::string& commit, const History* card) const {
+    const auto id = ids_.find({commit, card});
+    return id == ids_.end() ? std::vector<std::vector<Words>>() : versions_in(texts_, id->second);
+  }
+  std::optional<Words> words(const std::string& commit, const History* card) const {
+    const std::vector<std::vector<Words>> versions = all(commit, card);
+    return versions.empty() ? std::nullopt : std::optional(first_of(versions[0]));
+  }
+
+ private:
+  std::map<std::pair<std::string, const History*>, std::string> ids_;
+  std::map<std::string, std::string> texts_;
+};
+
+/// Puts in place of the changes in `gained` what they come to when git merges them: for each line the step
+/// from where it began to its tip. What lies between, merges among it, tells nothing of who wrote what.
+void sum_up(const fs::path& hub, const Ends& before, Histories cards) {
+  std::erase_if(cards, [](const History* card) { return card->gained.empty(); });
+  if (cards.empty()) return;
+  const std::vector<Line> lines = lines_gained(hub, before);
+  std::set<std::string> commits = {before.head};
+  for (const Line& line : lines) {
+    commits.insert(line.tip);
+    commits.insert(line.bases.begin(), line.bases.end());
+    commits.insert(line.commons.begin(), line.commons.end());
+  }
+  const Versions versions(hub, commits, cards);
+  // Git merges several beginnings first. Without any the others have made the card, too.
+  const auto start_of = [&](const Line& line, const History* card) {
+    std::optional<Words> start;
+    bool has_conflict = false;
+    for (std::size_t i = 0; i < line.bases.size(); ++i) {
+      const std::optional<Words> base = versions.words(line.bases[i], card);
+      const Words common = versions.words(line.commons[i], card).value_or("");
+      if (base) start = start ? merge(*start, common, *base, has_conflict) : *base;
+    }
+    return start ? *start : versions.words(before.head, card).value_or("");
+  };
+  for (History* card : cards) {
+    card->gained.clear();
+    for (const Line& line : lines) {
+      const Words start = start_of(line, card);
+      for (std::vector<Words>& version : versions.all(line.tip, card)) {
+        if (first_of(version) != start) card->gained.push_back({line.tip, {start}, std::move(version)});
+      }
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<RequestSection> request_sections(std::string_view text) {
@@ -245,26 +390,50 @@ std::vector<Words> requests_of(std::string_view text) {
 
 Words first_of(const std::vector<Words>& blocks) { return blocks.empty() ? "" : blocks.front(); }
 
-std::string key_of(std::string_view text) {
+Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict) {
+  if (ours == base || ours == theirs) return theirs;
+  if (theirs == base) return ours;
+  private_folder(notes_folder());
+  const fs::path folder = notes_folder() / ("merge-" + random_hex(8));
+  private_folder(folder);
+  // As in a card, where a new last line comes behind a blank one: else it would touch the one above.
+  const std::string next_section = "\n\n## ";
+  write_private(folder / "ours", ours + next_section);
+  write_private(folder / "base", base + next_section);
+  write_private(folder / "theirs", theirs + next_section);
+  const auto strict =
+      identity::_git({"merge-file", "--stdout", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
+  const auto both =
+      identity::_git({"merge-file", "--stdout", "--union", "ours", "base", "theirs"}, folder, GIT_TIMEOUT);
+  remove_tree(folder);
+  if (!strict || !both || both->returncode != 0) throw RuntimeError("git could not merge two Requests");
+  has_conflict |= strict->returncode != 0;
+  return Words(trim_right(both->out.substr(0, both->out.rfind(next_section))));
+}
+
+Marks marks_of(std::string_view text) {
+  Marks marks;
   const auto front = front_matter(text);
   try {
-    return front ? trimmed_text(yaml_load(front->yaml).get("card").get("key")) : "";
+    if (front) marks.key = trimmed_text(yaml_load(front->yaml).get("card").get("key"));
   } catch (const Error&) {
-    return "";
+    // It is no card.
   }
+  const auto line_at = [&](std::size_t start) {
+    return start == text.npos ? "" : trim(text.substr(start, text.find('\n', start) - start));
+  };
+  // "# [S-1] Loans"
+  const std::string_view heading = line_at(find_line(text, "# ", front ? front->end : 0));
+  const std::size_t key_end = heading.starts_with("# [") ? heading.find(']') : heading.find(' ');
+  marks.title = trim(heading.substr(std::min(key_end, heading.size() - 1) + 1));
+  marks.origin = line_at(find_line(text, "- ", find_line(text, "## Progress log")));
+  return marks;
 }
 
-std::string heading_of(std::string_view text) {
-  const auto front = front_matter(text);
-  const std::size_t start = find_line(text, "# ", front ? front->end : 0);
-  return start == text.npos ? ""
-                            : std::string(trim_right(text.substr(start, text.find('\n', start) - start)));
-}
-
-bool is_card(std::string_view text, const std::string& key, const std::string& heading) {
-  if (key_of(text) != key) return false;
-  const std::string found = heading_of(text);
-  return found == heading || found.empty() || heading.empty();
+bool are_same(const Marks& a, const Marks& b) {
+  const bool has_title = a.title == b.title, has_origin = !a.origin.empty() && a.origin == b.origin;
+  if (a.key != b.key) return has_title && has_origin;
+  return has_title || has_origin || a.title.empty() || b.title.empty();
 }
 
 Ends find_ends(const fs::path& hub) {
@@ -289,6 +458,7 @@ void find_gained(const fs::path& hub, const Ends& before, const Histories& cards
   find_ends(hub);
   if (contains(before.all, before.head)) ask(hub, {"rev-parse", "--verify", before.head + "^{commit}"});
   add(edits_in(hub, range(NOW, {before.head})), hub, before, cards, &History::gained);
+  sum_up(hub, before, cards);
 }
 
 void find_others(const fs::path& hub, const Ends& before, Histories cards) {

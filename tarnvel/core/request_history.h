@@ -25,13 +25,19 @@ using Words = std::string;
 std::vector<RequestSection> request_sections(std::string_view text);
 std::vector<Words> requests_of(std::string_view text);
 Words first_of(const std::vector<Words>& blocks);
-/// "" for a text that is no card.
-std::string key_of(std::string_view text);
-/// "# [S-1] Loans"; "" without one.
-std::string heading_of(std::string_view text);
-/// Whether a text is that card, wherever it lies. Two people's cards can have the same key, so that the
-/// heading counts, too, unless one of them has none.
-bool is_card(std::string_view text, const std::string& key, const std::string& heading);
+
+/// What git makes of both. Of a conflict it takes both sides, and says so.
+Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict);
+
+/// By which a card is known wherever it lies; "" for what it does not have.
+struct Marks {
+  std::string key, title;
+  std::string origin;  // the first entry of its log: "- _2025-03-01 — created by ana_"
+};
+Marks marks_of(std::string_view text);
+/// Two people's cards can have the same key, and a card can get another key or another title: two of the
+/// three must agree, or the key with a card that has no title.
+bool are_same(const Marks& a, const Marks& b);
 
 /// Where the history of the hub's clone ends; nowhere without a repository.
 struct Ends {
@@ -40,17 +46,21 @@ struct Ends {
 };
 Ends find_ends(const fs::path& hub);
 
-/// By one commit. One that merely carries the words on is none, nor is one without the card.
+/// By one commit; in `gained` by a line of them, up to the newest. One that merely carries the words on is
+/// none, nor is one without the card.
 struct Change {
   std::string commit;
   std::vector<Words> replaced = {};  // all versions since the change began, the oldest first; at least one
   std::vector<Words> after = {};     // with any further section
 
-  Words words() const { return first_of(after); }
+  const Words& words() const {
+    static const Words NONE;
+    return after.empty() ? NONE : after.front();
+  }
 };
 
 struct History {
-  std::string key, heading;  // of the card
+  Marks marks;  // of the card
   // Below the hub: where it lay when the job began, where it lies now, and its other places in commits.
   std::vector<std::string> files;
 
@@ -59,7 +69,8 @@ struct History {
   std::vector<Change> elsewhere = {};  // on other branches and in stashes
   std::vector<Change> past = {};       // the checkout had it before the job
   std::vector<Words> by_agents = {};   // what agents committed during the job
-  std::vector<Words> sections = {};    // all Requests of persons' versions, but for those of `past`
+  // All Requests in persons' versions of `gained` and of `elsewhere`.
+  std::vector<Words> gained_sections = {}, other_sections = {};
 };
 /// Fills in `gained`.
 void find_gained(const fs::path& hub, const Ends& before, const std::vector<History*>& cards);
