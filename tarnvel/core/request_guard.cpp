@@ -14,7 +14,6 @@
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_lines.h"
 #include "tarnvel/core/cards.h"
-#include "tarnvel/core/identity.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/merges.h"
 
@@ -22,7 +21,6 @@ namespace tarnvel::request {
 namespace {
 
 using Card = RequestSnapshot::Card;
-constexpr double GIT_TIMEOUT = 20;  // seconds
 constexpr auto NOTES_KEPT = std::chrono::days(7);
 constexpr const char* RESTORED_LOG = "📝 Request restored — an agent's edit was refused (job {job_id})";
 constexpr const char* WARNING =
