@@ -64,7 +64,8 @@ bool shares_folder(const config::Config& cfg) {
     if (repo.path.empty() || !is_inside(repo.path, cfg.root)) return false;
     if (is_dir(repo.path)) return repository::top_folder(repo.path) == top;
     // It may have another name now. A clone of its own, which not everybody has, is ignored.
-    return checkout::ignored(cfg.root, {path_text(fs::path(repo.path) / "a")}).empty();
+    const std::string inside = shown_path(resolve(repo.path), resolve(cfg.root));
+    return checkout::ignored(cfg.root, {inside + "/a"}).empty();
   });
 }
 
