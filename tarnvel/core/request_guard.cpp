@@ -156,9 +156,9 @@ bool has_step(const Words& text, const Words& before, const Words& after) {
 }
 
 /// What a person has noted on the board, else the words from before the job. Into that goes what the checkout
-/// has gained, as git merges it; then what was taken over from other branches and stashes
-/// without its commits, known by its lines. Words that a person has replaced never come back. `here` is what
-/// stands in the card, and what agents have committed.
+/// has gained, as git merges it; then what was taken over from other branches and stashes without its
+/// commits, known by its lines. Words that a person has replaced never come back. `here` is what stands in
+/// the card, and what agents have committed.
 Due due_for(const Suspect& suspect, const std::optional<Noted>& noted, const std::vector<Words>& here) {
   Due due;
   due.words = noted ? noted->words : suspect.card->blocks[0];

@@ -354,8 +354,11 @@ void sum_up(const fs::path& hub, const Ends& before, Histories cards) {
     bool has_conflict = false;
     for (std::size_t i = 0; i < line.bases.size(); ++i) {
       const std::optional<Words> base = versions.words(line.bases[i], card);
-      const Words common = versions.words(line.commons[i], card).value_or("");
-      if (base) start = start ? merge(*start, common, *base, has_conflict) : *base;
+      if (base && start) {
+        start = merge(*start, versions.words(line.commons[i], card).value_or(""), *base, has_conflict);
+      } else if (base) {
+        start = base;
+      }
     }
     return start ? *start : versions.words(before.head, card).value_or("");
   };
