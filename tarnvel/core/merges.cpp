@@ -257,6 +257,12 @@ bool has_other_work_staged(const fs::path& hub) {
   return !identity::git_output(args, hub, TIMEOUT);
 }
 
+/// What another branch has made looks to git as if ours had deleted it, once somebody has written in it.
+std::string keep_new_cards(const std::string& as_git_says, const std::string& branch) {
+  return "cards that git calls \"deleted " + as_git_says + "\" are to be kept, for " + branch +
+         " may not have them yet";
+}
+
 /// Takes along what was written in the hub meanwhile, and nothing that somebody only looks at.
 std::string no_branch(const fs::path& folder, const std::string& place) {
   const fs::path hub = hub_around(folder);
@@ -274,13 +280,15 @@ std::string no_branch(const fs::path& folder, const std::string& place) {
   // Git stays where it would write over a change, or over a new file.
   if (!changed.empty())
     first += "`" + join(checkout::commit_commands(hub, changed, "Work in the hub"), "`, then `") + "`, then ";
+  const bool home_has_it = is_part_of(home, kept, hub);
   std::string take = "merge -";
   if (is_beside_code) {
     take = "cherry-pick --no-commit " + shell_word("@{-1}");
-  } else if (!is_part_of(home, kept, hub)) {
+  } else if (!home_has_it) {
     take = "cherry-pick " + shell_word(kept + "..@{-1}");
   }
-  return why + first + go + ", then `" + git + take + "`, which takes along what was written meanwhile";
+  return why + first + go + ", then `" + git + take + "`, which takes along what was written meanwhile" +
+         (home_has_it ? "" : "; " + keep_new_cards("in HEAD", home));
 }
 
 }  // namespace
@@ -376,11 +384,15 @@ std::string obstacle(const fs::path& path) {
   const std::string apart = part_cards(open.name.empty() ? path : top, open, git);
   if (!open.name.empty()) {
     // The board writes meanwhile.
-    const std::string also = open.takes_all ? " and all that has changed meanwhile" : "";
+    const std::string also = open.takes_all ? " and all that has changed meanwhile" : "",
+                      new_cards = open.name == "a cherry-pick"
+                                      ? " (" + keep_new_cards("by us", "this branch") + ")"
+                                      : "";
     return open.name + " is not finished" + place + ": " + (apart.empty() ? "" : apart + "; ") +
            "choose in the " + (apart.empty() ? "" : "other ") + "files that `" + git +
-           "status` calls unmerged, `" + git + "add` them" + (apart.empty() ? "" : " all") + also +
-           ", then `" + git + open.finish + "`. Don't abort it: that deletes what was written meanwhile";
+           "status` calls unmerged" + new_cards + ", `" + git + "add` them" + (apart.empty() ? "" : " all") +
+           also + ", then `" + git + open.finish +
+           "`. Don't abort it: that deletes what was written meanwhile";
   }
   if (!apart.empty()) return apart + ", then `" + git + "add` what you have kept there";
   if (const std::vector<std::string> files = checkout::unmerged_files(path); !files.empty()) {

@@ -219,6 +219,34 @@ TEST_F(NoBranch, new_files_and_moved_ones_come_along) {
   EXPECT_EQ(git(root, {"ls-files", "hub/docs"}), "");
 }
 
+TEST_F(NoBranch, a_story_that_only_a_colleagues_branch_has_comes_along) {
+  git(root, {"switch", "-q", "--detach", "origin/cache"});
+  folder.write("hub/cards/new.md", "one\n");
+  git(root, {"add", "hub"});
+  git(root, {"commit", "-qm", "A story"});
+  git(root, {"update-ref", "refs/remotes/origin/cache", "HEAD"});
+  for (const bool is_staged : {false, true}) {
+    git(root, {"switch", "-q", "--detach", "origin/cache"});
+    folder.write("hub/cards/new.md", "her words\n");
+    folder.write("new.c", "half a thought\n");
+    if (is_staged) git(root, {"add", "new.c"});
+    const std::string told = obstacle(folder / "hub");
+    EXPECT_THAT(told,
+                EndsWith("; cards that git calls \"deleted in HEAD\" are to be kept, for main may not have "
+                         "them yet"));
+    EXPECT_THAT(run_told(told), HasSubstr("hub/cards/new.md deleted in HEAD"));
+    // Somebody else may finish it.
+    EXPECT_THAT(git(root, {"status"}), HasSubstr("deleted by us:   hub/cards/new.md"));
+    EXPECT_THAT(obstacle(folder / "hub"), HasSubstr(is_staged ? "keep what is right in that file"
+                                                              : "\"deleted by us\" are to be kept"));
+    git(root, {"add", "hub"});
+    if (!is_staged) git(root, {"-c", "core.editor=true", "cherry-pick", "--continue"});
+    EXPECT_EQ(obstacle(folder / "hub"), "");
+    EXPECT_EQ(git(root, {"show", ":hub/cards/new.md"}), "her words");
+    git(root, {"reset", "-q", "--hard", "origin/main"});
+  }
+}
+
 TEST_F(NoBranch, a_conflict_beside_staged_code_keeps_back_none_of_the_words) {
   folder.write("hub/cards/ä.md", "theirs\n");
   git(root, {"commit", "-qam", "Theirs"});
