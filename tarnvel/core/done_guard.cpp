@@ -1,8 +1,7 @@
 #include "tarnvel/core/done_guard.h"
 
 #include <algorithm>
-#include <set>
-#include <unordered_map>
+#include <map>
 
 #include "tarnvel/base/console.h"
 #include "tarnvel/base/files.h"
@@ -10,7 +9,6 @@
 #include "tarnvel/base/threads.h"
 #include "tarnvel/base/yaml.h"
 #include "tarnvel/core/card_history.h"
-#include "tarnvel/core/card_lookup.h"
 #include "tarnvel/core/cards.h"
 #include "tarnvel/core/locks.h"
 #include "tarnvel/core/mutate.h"
@@ -36,14 +34,16 @@ std::size_t count_marks(std::string_view text) {
 std::optional<CardState> _read(const Config& cfg, const fs::path& path, const CardState* before = nullptr) {
   try {
     const std::string text = read_text(path);
-    CardState state = before ? *before : CardState{.path = path};
+    CardState state = before ? *before : CardState();
+    state.path = path;
     const std::size_t fingerprint = std::hash<std::string>()(text);
     if (!before || fingerprint != before->fingerprint) {
       const auto front = front_matter(text);
       const Value fields = front ? yaml_load(front->yaml) : Value();
       const Value& card = fields.get("card");
       if (!card.is_map() || (!before && !truthy(card.get("key")))) return {};
-      state.key = text_form(card.get("key"));
+      state.marks =
+          card_marks::marks_of(std::string_view(text).substr(front->end), trimmed_text(card.get("key")));
       state.status = trimmed_text(card.get("status"));
       state.type = trimmed_text(card.get("type"));
       state.finished = trimmed_text(card.get("finishedOn"));
@@ -69,24 +69,6 @@ std::optional<CardState> closed_unaccepted(const Config& cfg, const CardState& b
   // The hub's workflow has changed, not the card.
   if (after->status == before.status && after->type == before.type) return {};
   return after;
-}
-
-/// Finds the cards again that lie in another place by now.
-void follow_moves(const Config& cfg, DoneSnapshot& states) {
-  std::vector<CardState*> gone;
-  std::vector<std::string> keys;
-  std::set<fs::path> known;
-  for (CardState& state : states) {
-    known.insert(state.path);
-    if (is_file(state.path)) continue;
-    gone.push_back(&state);
-    keys.push_back(state.key);
-  }
-  if (gone.empty()) return;
-  const std::vector<nodes::FoundCard> found = nodes::find_cards(cfg, keys);
-  for (std::size_t i = 0; i < gone.size(); ++i) {
-    if (found[i].first && !known.contains(found[i].first->path)) gone[i]->path = found[i].first->path;
-  }
 }
 
 const config::StatusEntry* _review_target(const Config& cfg, const std::string& type) {
@@ -136,10 +118,12 @@ DoneSnapshot snapshot(const fs::path& hub) {
 }
 
 DoneSnapshot merged(const DoneSnapshot& earlier, DoneSnapshot later) {
-  std::unordered_map<std::string_view, const CardState*> before;
-  for (const CardState& state : earlier) before.emplace(state.key, &state);
+  const std::vector<fs::path> places =
+      card_marks::follow({earlier.begin(), earlier.end()}, {later.begin(), later.end()});
+  std::map<fs::path, const CardState*> before;
+  for (std::size_t i = 0; i < places.size(); ++i) before.emplace(places[i], &earlier[i]);
   for (CardState& state : later) {
-    const auto known = before.find(state.key);
+    const auto known = before.find(state.path);
     if (known == before.end() || !is_closed_since(*known->second, state)) continue;
     const fs::path path = std::move(state.path);
     state = *known->second;
@@ -154,7 +138,8 @@ std::vector<std::string> enforce(const fs::path& hub, DoneSnapshot snap, const s
   if (snap.empty()) return warnings;
   try {
     const Config cfg = config::load_config(hub);
-    follow_moves(cfg, snap);
+    const std::vector<fs::path> places = card_marks::places_now(hub, {snap.begin(), snap.end()});
+    for (std::size_t i = 0; i < snap.size(); ++i) snap[i].path = places[i];
     std::vector<char> suspect(snap.size());
     parallel_for(snap.size(),
                  [&](std::size_t i) { suspect[i] = closed_unaccepted(cfg, snap[i]).has_value(); });

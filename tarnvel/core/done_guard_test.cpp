@@ -105,6 +105,23 @@ TEST_F(DoneGuard, a_card_is_found_where_the_agent_has_put_it) {
   EXPECT_THAT(hub.read("cards/z/pay/1.md"), HasSubstr("status: Check"));
 }
 
+TEST_F(DoneGuard, a_card_that_gets_a_new_key_is_still_the_same) {
+  // Cards have no log before somebody works on them.
+  for (const std::string log : {"", "- _2025-03-01 — created by Ana_\n"}) {
+    put("a/k.md", text("Doing", "", "# [K] Login\n\n## Progress log\n" + log));
+    const DoneSnapshot snap = snapshot(hub.path());
+    const std::string renamed =
+        replace_all(replace_all(hub.read("cards/a/k.md"), "key: K", "key: L"), "[K]", "[L]");
+    fs::remove(hub / "cards/a/k.md");
+    put("a/l.md", replace_all(renamed, "Doing", "Done"));
+    const DoneSnapshot of_another_job = merged(snap, snapshot(hub.path()));
+    EXPECT_THAT(guard(snap), ElementsAre(HasSubstr("l.md"))) << log;
+    put("a/l.md", replace_all(renamed, "Doing", "Done"));
+    EXPECT_THAT(guard(of_another_job), ElementsAre(HasSubstr("l.md"))) << log;
+    fs::remove(hub / "cards/a/l.md");
+  }
+}
+
 TEST_F(DoneGuard, the_day_that_an_agent_gave_goes_and_a_persons_stays) {
   const std::string day = "  finishedOn: 2025-03-01\n";
   for (const std::string& before : {std::string(), day}) {

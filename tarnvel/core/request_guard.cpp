@@ -45,7 +45,9 @@ Card guarded_card(const fs::path& path) {
   const auto [text, other] = merges::versions(readable_text(path).value_or(""));
   const auto section = request_section(text);
   if (!section || still_to_be_written(section->block)) return {};
-  Card card = {path, marks_of(text), requests_of(text), first_of(requests_of(other)),
+  Card card = {{path, card_marks::marks_of(text)},
+               requests_of(text),
+               first_of(requests_of(other)),
                text.substr(section->end, text.find('\n', section->end) - section->end)};
   if (card.other == card.blocks[0]) card.other.clear();
   return card;
@@ -307,34 +309,16 @@ std::optional<fs::path> restore(const RequestSnapshot& snap, const Suspect& susp
 
 // ---- Finding the cards
 
-/// Where cards may have been moved to: what lay there before is a card of its own.
-std::multimap<std::string, fs::path> new_files_by_key(const fs::path& hub, const RequestSnapshot& snap) {
-  std::multimap<std::string, fs::path> files;
-  for (const cards::SectionCards& section : cards::collect(config::load_config(hub))) {
-    for (const cards::CardRecord& card : section.cards) {
-      if (!snap.files.contains(card.path)) files.emplace(card.key, card.path);
-    }
-  }
-  return files;
-}
-
 std::vector<Suspect> find_suspects(const fs::path& hub, const RequestSnapshot& snap) {
+  const std::vector<fs::path> places =
+      card_marks::places_now(hub, {snap.cards.begin(), snap.cards.end()}, snap.files);
   std::vector<Suspect> found;
-  std::optional<std::multimap<std::string, fs::path>> by_key;
-  for (const Card& card : snap.cards) {
-    fs::path file = card.path;
-    if (!is_file(file)) {
-      if (!by_key) by_key = new_files_by_key(hub, snap);
-      const auto [first, last] = by_key->equal_range(card.marks.key);
-      const auto moved = std::find_if(first, last, [&](const auto& entry) {
-        return are_same(marks_of(readable_text(entry.second).value_or("")), card.marks);
-      });
-      if (moved == last) continue;
-      file = moved->second;
-    }
-    Suspect& suspect = found.emplace_back(Suspect{&card, file, {card.marks, {}}});
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (places[i].empty()) continue;
+    const Card& card = snap.cards[i];
+    Suspect& suspect = found.emplace_back(Suspect{&card, places[i], {card.marks, {}}});
     std::vector<std::string>& files = suspect.history.files;
-    for (const fs::path& place : {card.path, file}) {
+    for (const fs::path& place : {card.path, places[i]}) {
       const std::optional<std::string> inside = below(place, hub);
       if (inside && !contains(files, *inside)) files.push_back(*inside);
     }
@@ -403,10 +387,11 @@ RequestSnapshot snapshot(const fs::path& hub) {
 
 RequestSnapshot merged(RequestSnapshot earlier, const RequestSnapshot& later) {
   if (earlier.cards.empty()) return later;
-  std::set<std::string> known;
-  for (const Card& card : earlier.cards) known.insert(card.marks.key);
+  const std::vector<fs::path> places = card_marks::follow({earlier.cards.begin(), earlier.cards.end()},
+                                                          {later.cards.begin(), later.cards.end()});
+  const std::set<fs::path> known(places.begin(), places.end());
   for (const Card& card : later.cards) {
-    if (!known.contains(card.marks.key)) earlier.cards.push_back(card);
+    if (!known.contains(card.path)) earlier.cards.push_back(card);
   }
   return earlier;
 }

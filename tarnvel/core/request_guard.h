@@ -16,9 +16,7 @@
 namespace tarnvel::request {
 
 struct RequestSnapshot {
-  struct Card {
-    fs::path path;
-    Marks marks;
+  struct Card : card_marks::Card {
     std::vector<std::string> blocks;  // the Request, and any further section of that name
     std::string other;                // the Request's second version, while nobody has chosen after a merge
     std::string next_heading;         // the line that follows the first; may be empty

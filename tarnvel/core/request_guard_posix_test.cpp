@@ -164,6 +164,16 @@ TEST(RequestGuardAndGit, knows_whose_words_they_are_wherever_the_card_and_the_cl
       {"true",
        "mkdir hub/cards/b; sed 's/# Login/# Sign in/; s/Blue/Red/' $CARD > hub/cards/b/k-1.md; rm $CARD",
        "Blue. Large., told"},
+      // The agent gives the story a new key, or has changed it while Ben did.
+      {"true", "mkdir hub/cards/b; sed 's/K-1/K-2/; s/Blue/Red/' $CARD > hub/cards/b/k-2.md; rm $CARD",
+       "Blue. Large., told"},
+      {"sed -i '/created by/d' $CARD; git commit -qam 'No log'",
+       "mkdir hub/cards/b; sed 's/K-1/K-2/; s/Blue/Red/' $CARD > hub/cards/b/k-2.md; rm $CARD",
+       "Blue. Large., told"},
+      {"ben; mkdir hub/cards/b; sed s/K-1/K-2/ $CARD > hub/cards/b/k-2.md; rm $CARD; git add .; git commit "
+       "-qm 'A new key'",
+       "sed -i s/Blue/Red/ $CARD; git commit -qam Work; git pull -q --no-rebase --no-edit ../ben main",
+       "Blue. Large., told"},
       // She has given it a new key while Ben wrote in the old file.
       {"ben; sed -i s/Blue/Pink/ $CARD; git commit -qam Pink; cd ../ana; mkdir hub/cards/b; sed s/K-1/K-2/ "
        "$CARD > hub/cards/b/k-2.md; rm $CARD; git add .; git commit -qm 'A new key'",

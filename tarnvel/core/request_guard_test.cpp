@@ -98,6 +98,18 @@ TEST_F(RequestGuard, follows_a_moved_card_and_finds_a_place_without_headings) {
   EXPECT_EQ(read_text(moved), FRONT + "Text\n\n" + request("Blue.") + "## Progress log\n" + RESTORED);
 }
 
+TEST_F(RequestGuard, a_job_that_begins_after_an_agent_has_given_a_new_key_knows_the_former_words) {
+  const RequestSnapshot snap = snapshot(hub);
+  fs::remove(file);
+  const fs::path renamed = folder.write("ours/hub/cards/a/S-4.md", replace_all(card("Red."), "S-1", "S-4"));
+  const RequestSnapshot of_another_job = merged(snap, snapshot(hub));
+  EXPECT_EQ(restored(snap), 1u);
+  const std::string right = read_text(renamed);
+  EXPECT_THAT(right, HasSubstr("Blue."));
+  EXPECT_EQ(restored(of_another_job), 0u);
+  EXPECT_EQ(read_text(renamed), right);
+}
+
 TEST_F(RequestGuard, the_rest_of_the_card_and_an_unwritten_request_are_the_agents) {
   RequestSnapshot snap = snapshot(hub);
   put(FRONT + request("Blue.") + "\n\n## New\n");

@@ -9,7 +9,6 @@
 #include "tarnvel/base/files.h"
 #include "tarnvel/base/number.h"
 #include "tarnvel/base/text.h"
-#include "tarnvel/base/yaml.h"
 #include "tarnvel/core/checkout.h"
 #include "tarnvel/core/identity.h"
 #include "tarnvel/core/merges.h"
@@ -139,10 +138,12 @@ void add_places(const std::vector<Edit>& edits, const fs::path& hub, const Histo
   const std::map<std::string, std::string> texts = texts_in_git(hub, std::move(ids));
   for (const auto& [file, id] : texts_at) {
     const auto text = texts.find(id);
-    const Marks marks = text == texts.end() ? Marks() : marks_of(text->second);
+    const card_marks::Marks marks =
+        text == texts.end() ? card_marks::Marks() : card_marks::marks_of(text->second);
     if (marks.key.empty()) continue;
     for (History* card : cards) {
-      if (are_same(marks, card->marks) && !contains(card->files, file)) card->files.push_back(file);
+      if (card_marks::are_same(marks, card->marks) && !contains(card->files, file))
+        card->files.push_back(file);
     }
   }
 }
@@ -412,31 +413,6 @@ Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has
   if (!strict || !both || both->returncode != 0) throw RuntimeError("git could not merge two Requests");
   has_conflict |= strict->returncode != 0;
   return Words(trim_right(both->out.substr(0, both->out.rfind(next_section))));
-}
-
-Marks marks_of(std::string_view text) {
-  Marks marks;
-  const auto front = front_matter(text);
-  try {
-    if (front) marks.key = trimmed_text(yaml_load(front->yaml).get("card").get("key"));
-  } catch (const Error&) {
-    // It is no card.
-  }
-  const auto line_at = [&](std::size_t start) {
-    return start == text.npos ? "" : trim(text.substr(start, text.find('\n', start) - start));
-  };
-  // "# [S-1] Loans"
-  const std::string_view heading = line_at(find_line(text, "# ", front ? front->end : 0));
-  const std::size_t key_end = heading.starts_with("# [") ? heading.find(']') : heading.find(' ');
-  marks.title = trim(heading.substr(std::min(key_end, heading.size() - 1) + 1));
-  marks.origin = line_at(find_line(text, "- ", find_line(text, "## Progress log")));
-  return marks;
-}
-
-bool are_same(const Marks& a, const Marks& b) {
-  const bool has_title = a.title == b.title, has_origin = !a.origin.empty() && a.origin == b.origin;
-  if (a.key != b.key) return has_title && has_origin;
-  return has_title || has_origin || a.title.empty() || b.title.empty();
 }
 
 Ends find_ends(const fs::path& hub) {

@@ -6,6 +6,7 @@
 
 #include "tarnvel/base/errors.h"
 #include "tarnvel/base/paths.h"
+#include "tarnvel/core/card_marks.h"
 #include "tarnvel/core/request.h"
 
 /// What persons did to the Requests of cards, as far as git knows.
@@ -29,16 +30,6 @@ Words first_of(const std::vector<Words>& blocks);
 /// What git makes of both. Of a conflict it takes both sides, and says so.
 Words merge(const Words& ours, const Words& base, const Words& theirs, bool& has_conflict);
 
-/// By which a card is known wherever it lies; "" for what it does not have.
-struct Marks {
-  std::string key, title;
-  std::string origin;  // the first entry of its log: "- _2025-03-01 — created by ana_"
-};
-Marks marks_of(std::string_view text);
-/// Two people's cards can have the same key, and a card can get another key or another title: two of the
-/// three must agree, or the key with a card that has no title.
-bool are_same(const Marks& a, const Marks& b);
-
 /// Where the history of the hub's clone ends; nowhere without a repository.
 struct Ends {
   std::string head = std::string(40, '0');  // the checkout's commit, or what git writes for none
@@ -60,7 +51,7 @@ struct Change {
 };
 
 struct History {
-  Marks marks;  // of the card
+  card_marks::Marks marks;  // of the card
   // Below the hub: where it lay when the job began, where it lies now, and its other places in commits.
   std::vector<std::string> files;
 
